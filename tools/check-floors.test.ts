@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { floorFaults } from "./check-floors.ts";
+
+const faultsOf = (file: string, text: string, others: Readonly<Record<string, string>> = {}) =>
+  floorFaults(new Map([[file, text], ...Object.entries(others)]));
+
+test.each([
+  ["up a floor", "engine/store/a.ts", 'import { b } from "#engine/backend/b.ts";', "lies below"],
+  ["up a floor, on demand", "engine/store/a.ts", 'const b = await import("#engine/host/b.ts");', "lies below"],
+  ["from the engine into the interface", "engine/host/a.ts", 'import type { B } from "#ui/shared/b.ts";', "lies below"],
+  [
+    "over a wall without a door",
+    "engine/store/a.ts",
+    'export { b } from "../shared/b.ts";',
+    'write "#engine/shared/b.ts"',
+  ],
+  ["a service into the interface", "ui/store/a.ts", 'import { Sync } from "#engine/backend/sync.ts";', "only types"],
+  ["the bridge", "engine/host/a.ts", 'import { App } from "@capacitor/app";', "only engine/platform"],
+])("refuses an import %s", (_, file, text, problem) => {
+  expect(faultsOf(file, `// first line\n${text}`)).toEqual([expect.stringMatching(`^${file}:2: .*${problem}`)]);
+});
+
+test("lets through what goes down, stays in the room, or brings types alone", () => {
+  const text = [
+    'import {\n  a,\n  b,\n} from "#engine/shared/a.ts";',
+    'import { c } from "./c.ts";',
+    'import type { Api } from "#engine/host/api/workspace-api.ts";',
+    'import { useState } from "react";',
+  ].join("\n");
+  expect(faultsOf("ui/store/a.ts", text)).toEqual([]);
+});
+
+test("names a circle once", () => {
+  const faults = faultsOf("engine/store/a.ts", 'import "./b.ts";', { "engine/store/b.ts": 'import "./a.ts";' });
+  expect(faults).toEqual(["imports in a circle: engine/store/a.ts → engine/store/b.ts → engine/store/a.ts"]);
+});
