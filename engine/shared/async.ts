@@ -1,0 +1,112 @@
+export const wait = (milliseconds: number): Promise<void> => new Promise((done) => setTimeout(done, milliseconds));
+
+/** The value, or a failure with the message when there is none or only an empty text. */
+export const requireValue = <Value>(value: Value | null | undefined, message: string): Value => {
+  if (value === null || value === undefined || value === "") throw new Error(message);
+  return value;
+};
+
+/** A signal that aborts after so many milliseconds with a reason named "TimeoutError". */
+export const timeoutSignal = (milliseconds: number): AbortSignal => {
+  if (typeof AbortSignal.timeout === "function") return AbortSignal.timeout(milliseconds);
+  const controller = new AbortController();
+  setTimeout(() => controller.abort(new DOMException("signal timed out", "TimeoutError")), milliseconds);
+  return controller.signal;
+};
+
+/**
+ * Aborts with the first of the signals that does, and with its reason. Older iOS web views lack `AbortSignal.any`. The
+ * listeners go with the first abort: join a time limit to a signal that lives on, or they pile up on it.
+ */
+export const joinSignals = (...signals: readonly (AbortSignal | null | undefined)[]): AbortSignal => {
+  const sources = signals.filter((signal) => signal !== null && signal !== undefined);
+  const controller = new AbortController();
+  const follow = (): void => {
+    for (const source of sources) source.removeEventListener("abort", follow);
+    controller.abort(sources.find((source) => source.aborted)?.reason);
+  };
+  if (sources.some((source) => source.aborted)) follow();
+  else for (const source of sources) source.addEventListener("abort", follow);
+  return controller.signal;
+};
+
+/**
+ * Runs the task for at most so long; then its signal aborts and the call fails with the same "TimeoutError". The task
+ * itself is not waited for: it stops as far as it heeds the signal.
+ */
+export const withTimeout = async <Result>(
+  task: (signal: AbortSignal) => Promise<Result>,
+  milliseconds: number,
+): Promise<Result> => {
+  const controller = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => {
+      const error = new DOMException("Request timed out", "TimeoutError");
+      // Rejected first, so that a task that answers the abort with another error comes too late.
+      reject(error);
+      controller.abort(error);
+    }, milliseconds);
+  });
+  try {
+    return await Promise.race([task(controller.signal), limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+};
+
+/** Shares one run of the task and keeps its result; after a failure the next call runs it again. */
+export const keepSuccess = <Result>(task: () => Promise<Result>): (() => Promise<Result>) => {
+  let kept: Promise<Result> | null = null;
+  return () => {
+    if (kept) return kept;
+    const run = task();
+    kept = run;
+    run.catch(() => {
+      if (kept === run) kept = null;
+    });
+    return run;
+  };
+};
+
+/** Runs jobs one after the other, each with its own outcome; a failed job does not hold up the next. */
+export type SerialQueue = <Result>(job: () => Promise<Result>) => Promise<Result>;
+
+/** A job must not wait for another job of the queue it runs in. */
+export const createSerialQueue = (): SerialQueue => {
+  let last: Promise<unknown> = Promise.resolve();
+  return (job) => {
+    const outcome = last.then(job);
+    last = outcome.catch(() => undefined);
+    return outcome;
+  };
+};
+
+/**
+ * Works on up to `limit` items at a time and answers in their order. After a failure no new item is begun; the call
+ * fails with the first failure once the items in work have ended.
+ */
+export const mapWithConcurrency = async <Item, Result>(
+  items: readonly Item[],
+  limit: number,
+  worker: (item: Item, index: number) => Promise<Result>,
+): Promise<Result[]> => {
+  if (!Number.isInteger(limit) || limit < 1) throw new Error("Invalid concurrency");
+  const results = new Array<Result>(items.length);
+  const failures: unknown[] = [];
+  // All workers draw from one iterator, so each item is taken once.
+  const remaining = items.entries();
+  const work = async (): Promise<void> => {
+    for (const [index, item] of remaining) {
+      try {
+        results[index] = await worker(item, index);
+      } catch (error) {
+        failures.push(error);
+      }
+      if (failures.length > 0) return;
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work));
+  if (failures.length > 0) throw failures[0];
+  return results;
+};

@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { EventHub } from "./event-hub.ts";
+
+test("every listener hears an event in order of subscription, whatever the others do", () => {
+  const hub = new EventHub();
+  const heard: string[] = [];
+  const removeSecond = hub.on("nodeDelta", ({ chunk }) => heard.push(`second ${chunk}`));
+  removeSecond();
+  const note = ({ chunk }: { readonly chunk: string }): void => void heard.push(`twice ${chunk}`);
+  const removeOnce = hub.on("nodeDelta", note);
+  hub.on("nodeDelta", () => {
+    removeOnce();
+    throw new Error("a broken listener");
+  });
+  hub.on("nodeDelta", note);
+  hub.on("nodeReasoningDelta", () => heard.push("another event"));
+
+  hub.emit("nodeDelta", { nodeId: "card", chunk: "1" });
+  hub.emit("nodeDelta", { nodeId: "card", chunk: "2" });
+
+  expect(heard).toEqual(["twice 1", "twice 1", "twice 2"]);
+});

@@ -1,0 +1,38 @@
+const longestUrl = 8_192;
+
+/** The address, or null when the text is none. (`URL.parse` and `URL.canParse` are missing in older web views.) */
+export const parseUrl = (text: string, base?: string): URL | null => {
+  try {
+    return new URL(text, base);
+  } catch {
+    return null;
+  }
+};
+
+/** The address in normal form if it is a public HTTPS address without credentials, else null. */
+export const normalizePublicHttpsUrl = (value: unknown): string | null => {
+  const url = typeof value === "string" && value.length <= longestUrl ? parseUrl(value.trim()) : null;
+  if (url?.protocol !== "https:" || url.username || url.password || isPrivateHost(url.hostname)) return null;
+  return url.href;
+};
+
+/** Names and addresses of this machine, its local network, or no single machine. */
+export const isPrivateHost = (host: string): boolean => {
+  const name = host.toLowerCase().replace(/\.$/, "");
+  if (!name.includes(".") || name.startsWith("[")) return true;
+  if (/\.(?:localhost|local|lan|internal|home\.arpa)$/.test(name)) return true;
+  const numbers = name.split(".").map((part) => (/^\d{1,3}$/.test(part) ? Number(part) : Number.NaN));
+  return numbers.length === 4 && numbers.every((number) => number <= 255) && isPrivateAddress(numbers);
+};
+
+const isPrivateAddress = ([a = 0, b = 0, c = 0]: readonly number[]): boolean =>
+  a === 0 ||
+  a === 10 ||
+  a === 127 ||
+  a >= 224 ||
+  (a === 100 && b >= 64 && b <= 127) ||
+  (a === 169 && b === 254) ||
+  (a === 172 && b >= 16 && b <= 31) ||
+  (a === 192 && b === 0 && c === 0) ||
+  (a === 192 && b === 168) ||
+  (a === 198 && (b === 18 || b === 19));
