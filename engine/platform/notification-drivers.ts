@@ -1,0 +1,64 @@
+export type NotificationPermission = "prompt" | "prompt-with-rationale" | "granted" | "denied";
+
+export interface SystemNotification {
+  readonly id: number;
+  readonly title: string;
+  readonly body: string;
+  readonly extra: unknown;
+  readonly channelId: string;
+  readonly sound?: string;
+  readonly silent: boolean;
+  /** Shown even while the app is in the foreground. */
+  readonly foreground?: boolean;
+  readonly autoCancel: boolean;
+  readonly isExactNotification: boolean;
+}
+
+export interface NotificationChannel {
+  readonly id: string;
+  readonly name: string;
+  readonly importance: 2 | 4;
+  readonly vibration: boolean;
+  readonly sound?: string;
+}
+
+/** Notifications that the app itself raises on this phone. */
+export interface LocalNotificationDriver {
+  permission(): Promise<NotificationPermission>;
+  requestPermission(): Promise<NotificationPermission>;
+  /** Null where the system knows no channels. */
+  readonly createChannel: ((channel: NotificationChannel) => Promise<void>) | null;
+  /** A notification with the id of an earlier one replaces it. */
+  schedule(notification: SystemNotification): Promise<void>;
+  /** The ids of the notifications that are still on show. */
+  deliveredIds(): Promise<readonly number[]>;
+  /** `actionId` is "tap" for a tap on the notification itself; `extra` comes back as it was scheduled. */
+  onAction(listener: (action: NotificationAction) => void): Promise<() => void>;
+}
+
+export interface NotificationAction {
+  readonly actionId: string;
+  readonly extra: unknown;
+}
+
+/** Notifications that the backend sends through the phone's push service. */
+export interface PushDriver {
+  permission(): Promise<NotificationPermission>;
+  requestPermission(): Promise<NotificationPermission>;
+  /** Asks for a device token, which arrives at the listener. */
+  register(): Promise<void>;
+  unregister(): Promise<void>;
+  /** Resolves when all four are installed. */
+  listen(listeners: PushListeners): Promise<() => void>;
+  /** Android only: gives up the present device token for a new one; null when none came. */
+  readonly renewToken: (() => Promise<string | null>) | null;
+  /** iOS only: which of Apple's push environments this build belongs to, "development" or "production". */
+  readonly environment: (() => Promise<string>) | null;
+}
+
+export interface PushListeners {
+  token(token: string): void;
+  registrationFailed(): void;
+  received(data: unknown): void;
+  tapped(data: unknown): void;
+}

@@ -1,0 +1,92 @@
+import { wait } from "#engine/shared/async.ts";
+
+/**
+ * The phone's keychain or keystore. The two groups store texts differently: never read with one what the other wrote, or
+ * the sessions and keys of existing installs are lost.
+ */
+export interface SecureStore extends SessionStore {
+  get(key: string): Promise<string | null>;
+  set(key: string, text: string): Promise<void>;
+  remove(key: string): Promise<void>;
+  /** All keys of the app, of both groups. */
+  keys(): Promise<readonly string[]>;
+}
+
+/** The group that keeps sign-in sessions. */
+export interface SessionStore {
+  getItem(key: string): Promise<string | null>;
+  setItem(key: string, text: string): Promise<void>;
+  removeItem(key: string): Promise<void>;
+}
+
+/** What is used of the secure-storage plugin. */
+export interface SecureStoragePlugin {
+  setKeyPrefix(prefix: string): Promise<void>;
+  getItem(key: string): Promise<string | null>;
+  setItem(key: string, text: string): Promise<void>;
+  removeItem(key: string): Promise<void>;
+  get(key: string, convertDate: boolean): Promise<unknown>;
+  set(key: string, data: string, convertDate: boolean): Promise<void>;
+  remove(key: string): Promise<boolean>;
+  keys(): Promise<string[]>;
+}
+
+const keyPrefix = "mossferry_";
+
+/** Every call waits for the key prefix, which is set once; when that fails, all calls fail with the same error. */
+export const createNativeSecureStore = (plugin: SecureStoragePlugin): SecureStore => {
+  let prefixSet: Promise<void> | undefined;
+  const afterPrefix = async <Result>(call: () => Promise<Result>): Promise<Result> => {
+    prefixSet ??= plugin.setKeyPrefix(keyPrefix);
+    await prefixSet;
+    return call();
+  };
+  return {
+    getItem: (key) => afterPrefix(() => plugin.getItem(key)),
+    setItem: (key, text) => afterPrefix(() => plugin.setItem(key, text)),
+    removeItem: (key) => afterPrefix(() => plugin.removeItem(key)),
+    get: (key) =>
+      afterPrefix(async () => {
+        const value = await plugin.get(key, false);
+        return typeof value === "string" ? value : null;
+      }),
+    set: (key, text) => afterPrefix(() => plugin.set(key, text, false)),
+    remove: (key) =>
+      afterPrefix(async () => {
+        await plugin.remove(key);
+      }),
+    keys: () => afterPrefix(() => plugin.keys()),
+  };
+};
+
+/** For a plain browser: lost when the page reloads. */
+export const createMemorySecureStore = (): SecureStore => {
+  const texts = new Map<string, string>();
+  const get = async (key: string): Promise<string | null> => texts.get(key) ?? null;
+  const set = async (key: string, text: string): Promise<void> => void texts.set(key, text);
+  const remove = async (key: string): Promise<void> => void texts.delete(key);
+  return { getItem: get, setItem: set, removeItem: remove, get, set, remove, keys: async () => [...texts.keys()] };
+};
+
+/** The session calls of a store, each with two further attempts. */
+export const retryingSecureStore = (store: SessionStore): SessionStore => ({
+  getItem: (key) => withRetry(() => store.getItem(key)),
+  setItem: (key, text) => withRetry(() => store.setItem(key, text)),
+  removeItem: (key) => withRetry(() => store.removeItem(key)),
+});
+
+/** Repeats a failed task after each of the waits, and fails with the last error. */
+export const withRetry = async <Result>(
+  task: () => Promise<Result>,
+  waits: readonly number[] = [100, 400],
+  sleep: (milliseconds: number) => Promise<void> = wait,
+): Promise<Result> => {
+  for (const milliseconds of waits) {
+    try {
+      return await task();
+    } catch {
+      await sleep(milliseconds);
+    }
+  }
+  return task();
+};
