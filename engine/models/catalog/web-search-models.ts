@@ -1,0 +1,75 @@
+import { normalizeModelFamily } from "../model-ids.ts";
+
+/** The model families that the vendors' own web search serves, by route of the model proxy. Other routes have none. */
+const webSearchFamilies: ReadonlyMap<string, readonly string[]> = new Map([
+  [
+    "openai",
+    [
+      "gpt-6.1-sol",
+      "gpt-6.1-terra",
+      "gpt-4.1",
+      "gpt-5",
+      "gpt-5-mini",
+      "gpt-5.1",
+      "gpt-5.2",
+      "gpt-5.2-pro",
+      "gpt-5.4",
+      "gpt-5.4-pro",
+      "gpt-5.4-mini",
+      "gpt-5.4-nano",
+      "gpt-5.5",
+      "gpt-5.5-pro",
+      "gpt-5.6-sol",
+      "gpt-5.6-terra",
+      "gpt-5.6-luna",
+      "gpt-6-astra",
+      "gpt-6-sol",
+      "gpt-6-luna",
+    ],
+  ],
+  [
+    "anthropic",
+    [
+      "claude-sonnet-5-5",
+      "claude-haiku-5-5",
+      "claude-sonnet-4",
+      "claude-opus-4",
+      "claude-opus-4-1",
+      "claude-sonnet-4-5",
+      "claude-haiku-4-5",
+      "claude-opus-4-5",
+      "claude-opus-4-6",
+      "claude-sonnet-4-6",
+      "claude-opus-4-7",
+      "claude-opus-4-8",
+      "claude-fable-5",
+      "claude-fable-5-1",
+      "claude-fable-5-2",
+      "claude-opus-5",
+      "claude-opus-5-5",
+      "claude-sonnet-5",
+    ],
+  ],
+  [
+    "gemini",
+    [
+      "gemini-4-carbon",
+      "gemini-4-argon",
+      "gemini-2.5-pro",
+      "gemini-2.5-flash",
+      "gemini-2.5-flash-lite",
+      "gemini-3-pro",
+      "gemini-3-flash",
+      "gemini-3.1-pro",
+      "gemini-3.1-flash-lite",
+      "gemini-3.5-flash",
+      "gemini-3.5-flash-lite",
+      "gemini-3.6-flash",
+      "gemini-3.7-flash",
+      "gemini-3.8-flash",
+    ],
+  ],
+]);
+
+export const hasBuiltInWebSearch = (slug: string, modelId: string): boolean =>
+  webSearchFamilies.get(slug)?.includes(normalizeModelFamily(slug, modelId)) ?? false;

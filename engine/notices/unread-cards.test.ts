@@ -1,0 +1,66 @@
+import { expect, test } from "vitest";
+import { normalizeReadReceipts, readReceiptEntry } from "./read-receipts.ts";
+import { completedUnreadNodeIds, computeUnread, unreadFromReceipts } from "./unread-cards.ts";
+
+const card = (id: string, more: object = {}) => ({ id, canvasId: "open", parentId: null, status: "done", ...more });
+const unread = { read: false, at: 5 };
+
+test("finished cards are unread until they are read or answered", () => {
+  const cards = [
+    card("leaf"),
+    card("parent"),
+    card("marked parent"),
+    card("child", { parentId: "parent", status: "streaming" }),
+    card("other child", { parentId: "marked parent", status: "error" }),
+    card("imported", { historyImported: true }),
+    card("marked import", { historyImported: true }),
+    card("read"),
+    card("read long ago"),
+  ];
+  const receipts = {
+    "marked parent": unread,
+    "marked import": unread,
+    read: { read: true, at: 1 },
+    "read long ago": true,
+  } as const;
+  expect([...completedUnreadNodeIds(cards, receipts)]).toEqual(["leaf", "marked parent", "marked import"]);
+});
+
+test("the unread state spans all canvases", () => {
+  const receipts = { far: { ...unread, canvasId: "far canvas" }, lost: unread, error: { ...unread, canvasId: "open" } };
+  const { newlyCompletedNodeIds, unreadNodeCanvasIds } = unreadFromReceipts(
+    [card("leaf"), card("error", { status: "error" })].values(),
+    receipts,
+  );
+  expect([...unreadNodeCanvasIds]).toEqual([
+    ["leaf", "open"],
+    ["far", "far canvas"],
+  ]);
+  expect([...newlyCompletedNodeIds]).toEqual(["leaf", "far"]);
+});
+
+test("a change keeps what is undecided and returns the same objects when nothing changed", () => {
+  const cards = [card("leaf"), card("read"), card("running", { status: "streaming" })];
+  const before = new Map([
+    ["leaf", "open"],
+    ["read", "open"],
+    ["running", "open"],
+    ["elsewhere", "another"],
+    ["not highlighted", "another"],
+  ]);
+  const highlighted = new Set(["leaf", "read", "running", "elsewhere"]);
+  const receipts = { read: true };
+  const first = computeUnread(cards, "open", receipts, highlighted, before);
+  expect([...first.newlyCompletedNodeIds].sort()).toEqual(["elsewhere", "leaf", "running"]);
+  const second = computeUnread(cards, "open", receipts, first.newlyCompletedNodeIds, first.unreadNodeCanvasIds);
+  expect(second.newlyCompletedNodeIds).toBe(first.newlyCompletedNodeIds);
+  expect(second.unreadNodeCanvasIds).toBe(first.unreadNodeCanvasIds);
+});
+
+test("a new mark wins over every earlier one, also on a clock that runs behind", () => {
+  const receipts = { card: { read: true, at: 900 } };
+  const marked = normalizeReadReceipts(receipts, readReceiptEntry(receipts, "card", false, { canvasId: "open" }, 100));
+  expect(marked).toEqual({ card: { read: false, at: 901, canvasId: "open" } });
+  expect(normalizeReadReceipts(marked, { card: true }, 100)).toEqual({ card: { read: true, at: 902 } });
+  expect(readReceiptEntry(null, "constructor", true, {}, 0)).toEqual({ constructor: { read: true, at: 1 } });
+});

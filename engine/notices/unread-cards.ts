@@ -1,0 +1,84 @@
+import { ownField } from "#engine/shared/plain-data.ts";
+import { isReadReceipt, mergeReadReceiptMaps, type ReadReceipts } from "./read-receipts.ts";
+
+/** What is read here of a card. */
+export interface UnreadCard {
+  readonly id: string;
+  readonly status: string;
+  readonly parentId?: string | null;
+  readonly historyImported?: boolean;
+}
+
+export interface UnreadState {
+  /** Cards that are highlighted as newly completed. */
+  readonly newlyCompletedNodeIds: ReadonlySet<string>;
+  /** The unread cards of every canvas, each with its canvas. */
+  readonly unreadNodeCanvasIds: ReadonlyMap<string, string>;
+}
+
+/**
+ * The finished cards that nobody read. Without a receipt a card counts as read when the conversation went on from it or
+ * when it was imported.
+ */
+export const completedUnreadNodeIds = (cards: Iterable<UnreadCard>, receipts: ReadReceipts): ReadonlySet<string> => {
+  const all = [...cards];
+  const answered = new Set(all.map((card) => card.parentId));
+  const unread = all.filter((card) => {
+    if (card.status !== "done") return false;
+    const receipt = ownField(receipts, card.id);
+    return receipt ? !isReadReceipt(receipt) : !card.historyImported && !answered.has(card.id);
+  });
+  return new Set(unread.map((card) => card.id));
+};
+
+/** The unread state of all canvases, from the summaries of all cards. */
+export const unreadFromReceipts = (
+  cards: Iterable<UnreadCard & { readonly canvasId: string }>,
+  receipts: ReadReceipts,
+): UnreadState => {
+  const all = [...cards];
+  const known = new Set(all.map((card) => card.id));
+  const completed = completedUnreadNodeIds(all, receipts);
+  const unread = new Map([
+    ...all.filter((card) => completed.has(card.id)).map((card) => [card.id, card.canvasId] as const),
+    ...unreadMarks(receipts).filter(([nodeId]) => !known.has(nodeId)),
+  ]);
+  return { newlyCompletedNodeIds: new Set(unread.keys()), unreadNodeCanvasIds: unread };
+};
+
+/**
+ * The unread state after a change of the receipts or of the open canvas, whose cards are the only ones loaded. A set or
+ * map that holds the same as before is returned itself.
+ */
+export const computeUnread = (
+  cards: Iterable<UnreadCard>,
+  currentCanvasId: string | null,
+  receiptsValue: unknown,
+  highlighted: ReadonlySet<string>,
+  unread: ReadonlyMap<string, string>,
+): UnreadState => {
+  const receipts = mergeReadReceiptMaps(receiptsValue);
+  const loaded = new Map(Array.from(cards, (card) => [card.id, card]));
+  const next = new Map<string, string>();
+  for (const [nodeId, canvasId] of unread) {
+    const status = loaded.get(nodeId)?.status;
+    const undecided = canvasId !== currentCanvasId || status === undefined || status === "streaming";
+    if (undecided && highlighted.has(nodeId) && !isReadReceipt(ownField(receipts, nodeId))) next.set(nodeId, canvasId);
+  }
+  for (const [nodeId, canvasId] of unreadMarks(receipts)) if (canvasId !== currentCanvasId) next.set(nodeId, canvasId);
+  if (currentCanvasId) {
+    for (const nodeId of completedUnreadNodeIds(loaded.values(), receipts)) next.set(nodeId, currentCanvasId);
+  }
+  const sameCards = highlighted.size === next.size && [...next.keys()].every((nodeId) => highlighted.has(nodeId));
+  const sameMap = unread.size === next.size && [...next].every(([nodeId, canvasId]) => unread.get(nodeId) === canvasId);
+  return {
+    newlyCompletedNodeIds: sameCards ? highlighted : new Set(next.keys()),
+    unreadNodeCanvasIds: sameMap ? unread : next,
+  };
+};
+
+/** The cards that the user marked unread, each with its canvas. */
+const unreadMarks = (receipts: ReadReceipts): readonly (readonly [nodeId: string, canvasId: string])[] =>
+  Object.entries(receipts).flatMap(([nodeId, receipt]) =>
+    receipt !== true && !receipt.read && receipt.canvasId ? [[nodeId, receipt.canvasId] as const] : [],
+  );
