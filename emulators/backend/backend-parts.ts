@@ -1,0 +1,29 @@
+/** What the parts of the emulated backend share. */
+
+/** Who a request speaks for, as its bearer token says. */
+export type Caller =
+  | { readonly role: "anon" }
+  | { readonly role: "authenticated"; readonly userId: string; readonly email: string; readonly claims: Claims };
+
+export type Claims = Readonly<Record<string, unknown>>;
+
+export interface Sql {
+  query<Row = Readonly<Record<string, unknown>>>(
+    text: string,
+    values?: readonly unknown[],
+  ): Promise<{ readonly rows: readonly Row[]; readonly affectedRows: number }>;
+}
+
+export interface Database {
+  /** Runs the work as one transaction with the caller's role and claims, so under row security. Rolls back when it fails. */
+  as<Result>(caller: Caller, work: (sql: Sql) => Promise<Result>): Promise<Result>;
+  /** Runs the work as one transaction of the backend itself, beyond row security. */
+  asService<Result>(work: (sql: Sql) => Promise<Result>): Promise<Result>;
+  close(): Promise<void>;
+}
+
+/**
+ * Answers the requests below one prefix ("/rest/v1", "/auth/v1", …). `path` is what follows the prefix, with the query.
+ * The caller is null when the bearer token is missing, expired or not ours.
+ */
+export type BackendPart = (request: Request, path: string, caller: Caller | null) => Promise<Response>;

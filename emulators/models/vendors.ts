@@ -1,0 +1,139 @@
+import { anthropicMessages } from "./forms/anthropic-messages.ts";
+import { chatCompletions } from "./forms/chat-completions.ts";
+import { geminiContent } from "./forms/gemini-content.ts";
+import { openAiResponses } from "./forms/openai-responses.ts";
+import { arkRefusals, openAiRefusals } from "./forms/refusals.ts";
+import type { VendorForm } from "./forms/vendor-form.ts";
+import { knownModels, modelFamilies, type VendorSlug } from "./known-models.ts";
+import { anthropicModelList, arkModelList, geminiModelList, type ModelList, openAiModelList } from "./model-lists.ts";
+
+/** A vendor that people reach with a key of their own. */
+export interface Vendor {
+  /** Below the emulated host's origin. */
+  readonly path: string;
+  /** Where the vendor itself is reached, so what the app uses when no other address is given. */
+  readonly publicUrl: string;
+  readonly forms: readonly [VendorForm, ...VendorForm[]];
+  readonly keyHeader: "authorization" | "x-api-key" | "x-goog-api-key" | null;
+  readonly knows: RegExp;
+  readonly models: readonly string[];
+  readonly list: ModelList;
+}
+
+/** Where the vendors themselves are reached. */
+export const vendorAddresses: Readonly<Record<VendorSlug | "mistral", string>> = {
+  deepseek: "https://api.deepseek.com/v1",
+  zhipu: "https://open.bigmodel.cn/api/paas/v4",
+  kimi: "https://api.moonshot.cn/v1",
+  qwen: "https://dashscope.aliyuncs.com/compatible-mode/v1",
+  minimax: "https://api.minimaxi.com/v1",
+  xai: "https://api.x.ai/v1",
+  ark: "https://ark.cn-beijing.volces.com/api/v3",
+  openai: "https://api.openai.com/v1",
+  anthropic: "https://api.anthropic.com/v1",
+  gemini: "https://generativelanguage.googleapis.com/v1beta",
+  mistral: "https://api.mistral.ai/v1",
+};
+
+const openAiChat = chatCompletions(openAiRefusals, "reasoning_content");
+
+/** Every form that a hosted route speaks. */
+export const formsBySlug: Readonly<Record<VendorSlug, readonly [VendorForm, ...VendorForm[]]>> = {
+  deepseek: [openAiChat],
+  zhipu: [openAiChat],
+  kimi: [openAiChat],
+  qwen: [openAiChat],
+  minimax: [openAiChat],
+  xai: [openAiChat],
+  ark: [chatCompletions(arkRefusals, "reasoning_content"), openAiResponses(arkRefusals)],
+  openai: [openAiResponses(openAiRefusals), openAiChat],
+  anthropic: [anthropicMessages],
+  gemini: [geminiContent],
+};
+
+const idsOf = (slug: VendorSlug): readonly string[] =>
+  knownModels[slug].flatMap(({ id, candidates = [id] }) => candidates);
+
+export const vendors: readonly Vendor[] = [
+  {
+    path: "/openai/v1",
+    publicUrl: vendorAddresses.openai,
+    forms: formsBySlug.openai,
+    keyHeader: "authorization",
+    knows: modelFamilies.openai,
+    models: [...idsOf("openai"), "gpt-4o"],
+    list: openAiModelList,
+  },
+  {
+    path: "/anthropic/v1",
+    publicUrl: vendorAddresses.anthropic,
+    forms: formsBySlug.anthropic,
+    keyHeader: "x-api-key",
+    knows: modelFamilies.anthropic,
+    models: idsOf("anthropic"),
+    list: anthropicModelList,
+  },
+  {
+    path: "/gemini/v1beta",
+    publicUrl: vendorAddresses.gemini,
+    forms: formsBySlug.gemini,
+    keyHeader: "x-goog-api-key",
+    knows: modelFamilies.gemini,
+    models: idsOf("gemini"),
+    list: geminiModelList,
+  },
+  {
+    path: "/ark/api/v3",
+    publicUrl: vendorAddresses.ark,
+    forms: formsBySlug.ark,
+    keyHeader: "authorization",
+    knows: modelFamilies.ark,
+    models: idsOf("ark"),
+    list: arkModelList,
+  },
+  {
+    path: "/openrouter/api/v1",
+    publicUrl: "https://openrouter.ai/api/v1",
+    forms: [chatCompletions(openAiRefusals, "reasoning")],
+    keyHeader: "authorization",
+    knows: /^[\w-]+\/./,
+    models: [...idsOf("openai").map((id) => `openai/${id}`), ...idsOf("anthropic").map((id) => `anthropic/${id}`)],
+    list: openAiModelList,
+  },
+  {
+    path: "/moonshot/v1",
+    publicUrl: vendorAddresses.kimi,
+    forms: [openAiChat],
+    keyHeader: "authorization",
+    knows: modelFamilies.kimi,
+    models: idsOf("kimi"),
+    list: openAiModelList,
+  },
+  {
+    path: "/zhipu/api/paas/v4",
+    publicUrl: vendorAddresses.zhipu,
+    forms: [openAiChat],
+    keyHeader: "authorization",
+    knows: modelFamilies.zhipu,
+    models: idsOf("zhipu"),
+    list: openAiModelList,
+  },
+  {
+    path: "/mistral/v1",
+    publicUrl: vendorAddresses.mistral,
+    forms: [openAiChat],
+    keyHeader: "authorization",
+    knows: /^(?:mistral|magistral|ministral|voxtral)-/,
+    models: ["mistral-large-latest", "mistral-small-latest"],
+    list: openAiModelList,
+  },
+  {
+    path: "/ollama/v1",
+    publicUrl: "http://localhost:11434/v1",
+    forms: [chatCompletions(openAiRefusals, "reasoning")],
+    keyHeader: null,
+    knows: /./,
+    models: ["llama3.1", "qwen3"],
+    list: openAiModelList,
+  },
+];
