@@ -1,0 +1,62 @@
+import type { pageStorage } from "#engine/shared/page-storage.ts";
+import {
+  normalizeThemePreference,
+  resolveTheme,
+  type ThemePreference,
+  type ThemeSnapshot,
+  themeKey,
+} from "#engine/shared/theme-choice.ts";
+
+export interface ThemeStore {
+  /** The same object until something changes. */
+  getSnapshot(): ThemeSnapshot;
+  setPreference(preference: unknown): void;
+  subscribe(listener: () => void): () => void;
+  /** Stops following the device and drops all listeners. */
+  dispose(): void;
+}
+
+export interface ThemeStoreOptions {
+  readonly storage: typeof pageStorage;
+  /** Matches while the device is dark. */
+  readonly media: Pick<MediaQueryList, "matches" | "addEventListener" | "removeEventListener">;
+  readonly apply: (snapshot: ThemeSnapshot) => void;
+}
+
+/** Holds the choice, works out the look and keeps both in step with the device. */
+export const createThemeStore = ({ storage, media, apply }: ThemeStoreOptions): ThemeStore => {
+  const stored = storage.getItem(themeKey);
+  let snapshot = resolveTheme(normalizeThemePreference(stored), media.matches);
+  const listeners = new Set<() => void>();
+
+  const update = (preference: ThemePreference): void => {
+    const next = resolveTheme(preference, media.matches);
+    if (next.preference === snapshot.preference && next.resolved === snapshot.resolved) return;
+    snapshot = next;
+    apply(next);
+    for (const listener of [...listeners]) listener();
+  };
+
+  const followDevice = (): void => update(snapshot.preference);
+
+  media.addEventListener("change", followDevice);
+  if (stored !== snapshot.preference) storage.setItem(themeKey, snapshot.preference);
+  apply(snapshot);
+
+  return {
+    getSnapshot: () => snapshot,
+    setPreference: (value) => {
+      const preference = normalizeThemePreference(value);
+      storage.setItem(themeKey, preference);
+      update(preference);
+    },
+    subscribe: (listener) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    dispose: () => {
+      media.removeEventListener("change", followDevice);
+      listeners.clear();
+    },
+  };
+};

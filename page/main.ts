@@ -1,0 +1,18 @@
+import { bootApp } from "#engine/host/boot-app.ts";
+import { startupErrorScreen } from "#engine/host/startup-error-screen.ts";
+import { startLanguage } from "#engine/language/language-store.ts";
+import { currentPlatform } from "#engine/platform/current-platform.ts";
+import type { Platform } from "#engine/platform/platform.ts";
+
+/** The styles tell phones apart by this mark. In a phone's app the page does not zoom; in a browser it may. */
+const markPlatform = ({ name, native }: Platform): void => {
+  document.documentElement.dataset.mossferryPlatform = native ? name : "mobile";
+  if (!native) return;
+  document
+    .querySelector('meta[name="viewport"]')
+    ?.setAttribute("content", "width=device-width, initial-scale=1.0, maximum-scale=1.0, viewport-fit=cover");
+};
+
+startLanguage();
+markPlatform(currentPlatform);
+bootApp(currentPlatform).catch(startupErrorScreen);

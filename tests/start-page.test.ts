@@ -1,0 +1,163 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Browser, BrowserContextOptions, Page } from "playwright-core";
+import { build } from "vite";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type PhoneServer, startPhone } from "#emulators/phone/start-phone.ts";
+import { launchBrowser } from "./browser.ts";
+
+const configFile = fileURLToPath(new URL("../vite.config.ts", import.meta.url));
+/** The page must run from any folder of any server. */
+const address = "http://localhost/some/folder/";
+
+let browser: Browser;
+/** Serves the page as it is being written; the other tests open the built one. */
+let phone: PhoneServer;
+let dataFolder: string;
+const files = new Map<string, string | Uint8Array>();
+
+beforeAll(async () => {
+  browser = await launchBrowser();
+  dataFolder = await mkdtemp(join(tmpdir(), "phones-"));
+  phone = await startPhone({ port: 0, dataFolder, page: "development" });
+  const result = await build({ configFile, logLevel: "warn", build: { write: false } });
+  if (!("output" in result)) throw new Error("The build gave no files");
+  for (const file of result.output) files.set(file.fileName, file.type === "asset" ? file.source : file.code);
+});
+
+afterAll(async () => {
+  await browser.close();
+  await phone.close();
+  await rm(dataFolder, { recursive: true });
+});
+
+interface Visit {
+  readonly options?: BrowserContextOptions;
+  readonly stored?: Readonly<Record<string, string>>;
+  /** Runs in the page before its own scripts. */
+  readonly before?: () => void;
+  readonly withoutModules?: boolean;
+}
+
+const contentTypes: Readonly<Record<string, string>> = { html: "text/html", js: "text/javascript", css: "text/css" };
+
+const openPage = async ({ options, stored = {}, before, withoutModules }: Visit): Promise<Page> => {
+  const context = await browser.newContext(options);
+  await context.route(`${address}**`, (route) => {
+    const name = route.request().url().slice(address.length) || "index.html";
+    const body = files.get(name);
+    if (body === undefined || (withoutModules && name.endsWith(".js"))) return route.abort();
+    const contentType = contentTypes[name.split(".").at(-1) ?? ""];
+    return route.fulfill({ body: Buffer.from(body), ...(contentType && { contentType }) });
+  });
+  await context.addInitScript((items) => {
+    for (const [key, value] of Object.entries(items)) localStorage.setItem(key, value);
+  }, stored);
+  if (before) await context.addInitScript(before);
+  const page = await context.newPage();
+  await page.goto(address);
+  return page;
+};
+
+const looksOf = (page: Page) =>
+  page.evaluate(() => {
+    const root = document.documentElement;
+    return {
+      text: document.getElementById("root")?.textContent,
+      lang: root.lang,
+      theme: `${root.dataset.themePreference} ${root.dataset.theme} ${root.style.colorScheme}`,
+      ground: getComputedStyle(document.body).backgroundColor,
+      phoneBar: document.querySelector<HTMLMetaElement>('meta[name="theme-color"]')?.content,
+    };
+  });
+
+const dark = { ground: "rgb(15, 23, 42)", phoneBar: "#09090b" };
+const light = { ground: "rgb(250, 250, 250)", phoneBar: "#fafafa" };
+const chinese = { text: "正在初始化 Mossferry…", lang: "zh-CN" };
+const english = { text: "Starting Mossferry…", lang: "en" };
+
+test.each<{ name: string; visit: Visit; looks: object; keeps: object }>([
+  {
+    name: "a first start follows the phone",
+    visit: { options: { locale: "zh-TW", colorScheme: "light" } },
+    looks: { ...chinese, ...light, theme: "system light light" },
+    keeps: { "mossferry.language": "zh-CN" },
+  },
+  {
+    name: "stored choices win over the phone",
+    visit: {
+      options: { locale: "zh-CN", colorScheme: "light" },
+      stored: { "mossferry.language": "en", "mossferry.theme": "dark" },
+    },
+    looks: { ...english, ...dark, theme: "dark dark dark" },
+    keeps: { "mossferry.language": "en", "mossferry.theme": "dark" },
+  },
+  {
+    name: "an unknown language under the former key is kept and passed over",
+    visit: { options: { locale: "en-GB", colorScheme: "dark" }, stored: { "plumwick.language": "fr" } },
+    looks: { ...english, ...dark, theme: "system dark dark" },
+    keeps: { "mossferry.language": "fr", "plumwick.language": "fr" },
+  },
+])("before the app's code runs: $name", async ({ visit, looks, keeps }) => {
+  const page = await openPage({ ...visit, withoutModules: true });
+  expect(await looksOf(page)).toEqual(looks);
+  expect(await page.evaluate(() => ({ ...localStorage }))).toEqual(keeps);
+});
+
+const forbidStorage = (): void => {
+  Object.defineProperty(window, "localStorage", {
+    get: () => {
+      throw new DOMException("Storage is off", "SecurityError");
+    },
+  });
+};
+
+test("without storage the page starts dark and Chinese, and the app still follows the phone", async () => {
+  const options = { locale: "en-US", colorScheme: "light" } as const;
+  const early = await openPage({ options, before: forbidStorage, withoutModules: true });
+  expect(await looksOf(early)).toEqual({ ...chinese, ...dark, theme: "undefined dark " });
+
+  const page = await openPage({ options, before: forbidStorage });
+  expect(await looksOf(page)).toMatchObject({ ...light, lang: "en", theme: "system light light" });
+});
+
+test.each([
+  { kind: "none", mark: "mobile", zooms: true },
+  { kind: "android", mark: "android", zooms: false, bars: { statusBar: "LIGHT", navigationBar: "light" } },
+  { kind: "ios", mark: "ios", zooms: false, bars: { statusBar: "LIGHT", keyboard: "LIGHT" } },
+])("the page knows its phone, and the phone's bars follow the page: $kind", async ({ kind, mark, zooms, bars }) => {
+  const page = await browser.newPage({ locale: "en-US", colorScheme: "dark" });
+  const faults: string[] = [];
+  page.on("pageerror", (error) => faults.push(error.message));
+  await page.goto(`${phone.url}/?phone=${kind}`);
+  expect(await looksOf(page)).toEqual({ ...english, ...dark, theme: "system dark dark" });
+  expect(
+    await page.evaluate(() => [
+      document.documentElement.dataset.mossferryPlatform,
+      document.querySelector<HTMLMetaElement>('meta[name="viewport"]')?.content,
+    ]),
+  ).toEqual([mark, `width=device-width, initial-scale=1.0, ${zooms ? "" : "maximum-scale=1.0, "}viewport-fit=cover`]);
+
+  await page.emulateMedia({ colorScheme: "light" });
+  await expect.poll(() => looksOf(page)).toMatchObject({ ...light, theme: "system light light" });
+  if (bars) await expect.poll(() => page.evaluate(() => window.emulatedPhone.surroundings)).toMatchObject(bars);
+  expect(faults).toEqual([]);
+});
+
+test("a failed start says so in place of the boot text", async () => {
+  const page = await openPage({
+    options: { locale: "en-US" },
+    before: () => {
+      Object.assign(window, { androidBridge: { postMessage: () => undefined } });
+      window.addEventListener = (name: string) => {
+        if (name === "mossferry:long-press") throw new Error("<b>本机数据</b> belongs to another account");
+      };
+    },
+  });
+  const screen = page.locator("#root > main.mobile-bootstrap.mobile-bootstrap--error");
+  expect(await screen.locator("strong").innerText()).toBe("Mossferry failed to start");
+  expect(await screen.locator("p").innerText()).toBe("<b>本机数据</b> belongs to another account");
+  expect(await page.locator("#root > *").count()).toBe(1);
+});

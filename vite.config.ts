@@ -1,0 +1,42 @@
+import { fileURLToPath } from "node:url";
+import { build, defineConfig, type Plugin } from "vite";
+
+const pageFolder = fileURLToPath(new URL("page", import.meta.url));
+const target = ["chrome111", "safari16.4"];
+
+/** Scripts that must run before the page is drawn are compiled into the page itself, each with all it imports. */
+const inlineBootScripts = (): Plugin => ({
+  name: "inline-boot-scripts",
+  transformIndexHtml: {
+    order: "pre",
+    handler: async (page) => {
+      const [before = "", ...rest] = page.split(/<script src="(.+?\.ts)"><\/script>/);
+      let html = before;
+      for (let index = 0; index < rest.length; index += 2) {
+        html += `<script>${await compileBootScript(`${pageFolder}/${rest[index]}`)}</script>${rest[index + 1]}`;
+      }
+      return html;
+    },
+  },
+});
+
+const compileBootScript = async (file: string): Promise<string> => {
+  const result = await build({
+    configFile: false,
+    logLevel: "warn",
+    build: { write: false, target, rolldownOptions: { input: file, output: { format: "iife" } } },
+  });
+  const chunk = "output" in result ? result.output[0] : Array.isArray(result) ? result[0]?.output[0] : undefined;
+  if (!chunk) throw new Error(`No script came of ${file}`);
+  return chunk.code.trim();
+};
+
+export default defineConfig({
+  root: "page",
+  publicDir: false,
+  base: "./",
+  envDir: "..",
+  envPrefix: "MOSSFERRY_",
+  plugins: [inlineBootScripts()],
+  build: { outDir: "../dist", emptyOutDir: true, target },
+});
