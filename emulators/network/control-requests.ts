@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { FaultBook } from "./fault-book.ts";
 import type { FaultRule } from "./faults.ts";
 
@@ -20,7 +21,7 @@ export const controlRequest = async (
   if (incoming.method === "POST" && pathname === "/faults") {
     if (!incoming.headers["content-type"]?.startsWith("application/json")) return reply(415, { error: "JSON only" });
     const rules = parseRules(Buffer.concat(await Array.fromAsync(incoming)).toString("utf8"));
-    if (!rules) return reply(400, { error: "A fault rule needs a match" });
+    if (!rules) return reply(400, { error: "No fault rule, or a wrong field in one" });
     for (const rule of rules) faults.add(rule);
     return reply(200, { added: rules.length });
   }
@@ -43,9 +44,18 @@ const parseRules = (text: string): readonly FaultRule[] | null => {
   }
 };
 
-const isRule = (value: unknown): value is FaultRule =>
-  typeof value === "object" &&
-  value !== null &&
-  "match" in value &&
-  typeof value.match === "object" &&
-  value.match !== null;
+/** Names that a rule does not have are refused, since a misspelt fault would silently be none. */
+const isRule = (value: unknown): value is FaultRule => {
+  if (!isPlainObject(value) || !isPlainObject(value.match)) return false;
+  const { match, answer, drop, ...numbers } = value;
+  return (
+    Object.values(match).every((part) => typeof part === "string") &&
+    (answer === undefined || (isPlainObject(answer) && isStatus(answer.status))) &&
+    (drop === undefined || drop === "before" || drop === "after") &&
+    Object.entries(numbers).every(([name, number]) => numberFields.has(name) && typeof number === "number")
+  );
+};
+
+const numberFields: ReadonlySet<string> = new Set(["times", "forMs", "delayMs", "cutAfterBytes", "stallMs"]);
+
+const isStatus = (value: unknown): boolean => Number.isInteger(value) && Number(value) >= 200 && Number(value) <= 599;

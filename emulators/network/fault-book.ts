@@ -1,6 +1,4 @@
-import type { FaultRule, ReceivedRequest } from "./faults.ts";
-
-export type RequestMeta = Pick<ReceivedRequest, "method" | "url" | "headers" | "body">;
+import type { FaultRule, ReceivedRequest, RequestMatch } from "./faults.ts";
 
 const keptRequests = 2_000;
 
@@ -9,44 +7,60 @@ export class FaultBook {
   #rules: { readonly rule: FaultRule; left: number; readonly until: number }[] = [];
   #received: { -readonly [Field in keyof ReceivedRequest]: ReceivedRequest[Field] }[] = [];
 
+  /** Called for each rule that will drop requests. */
+  onDropRule: () => void = () => undefined;
+
   add(rule: FaultRule): void {
     const until = rule.forMs === undefined ? Number.POSITIVE_INFINITY : Date.now() + rule.forMs;
     this.#rules.push({ rule, left: rule.times ?? Number.POSITIVE_INFINITY, until });
+    if (rule.drop) this.onDropRule();
   }
 
+  /** Whether a request to come may be dropped. */
+  get mayDrop(): boolean {
+    const now = Date.now();
+    return this.#rules.some(({ rule, left, until }) => rule.drop && left > 0 && until > now);
+  }
+
+  /** Ends all faults and forgets what was received. */
   clear(): void {
     this.#rules = [];
     this.#received = [];
   }
 
-  /** The fault for this request, used up by one. */
-  take(host: string, request: RequestMeta): FaultRule | undefined {
+  /** Notes the request and finds its fault, which is used up by one. `answered` notes the status later. */
+  receive(request: Omit<ReceivedRequest, "at" | "status">): {
+    readonly request: ReceivedRequest;
+    readonly fault: FaultRule | undefined;
+    readonly answered: (status: number) => void;
+  } {
+    const entry = { at: Date.now(), ...request, status: null as number | null };
+    this.#received.push(entry);
+    if (this.#received.length > keptRequests) this.#received.splice(0, keptRequests / 10);
+    const answered = (status: number): void => {
+      entry.status = status;
+    };
+    return { request: entry, fault: this.#take(entry), answered };
+  }
+
+  received(match: RequestMatch = {}): readonly ReceivedRequest[] {
+    return this.#received.filter((entry) => matches(match, entry));
+  }
+
+  #take(request: ReceivedRequest): FaultRule | undefined {
     const now = Date.now();
     this.#rules = this.#rules.filter((entry) => entry.left > 0 && entry.until > now);
-    const entry = this.#rules.find(({ rule }) => matches(rule.match, host, request));
+    const entry = this.#rules.find(({ rule }) => matches(rule.match, request));
     if (entry) entry.left -= 1;
     return entry?.rule;
   }
-
-  record(host: string, request: RequestMeta): (status: number) => void {
-    const entry = { at: Date.now(), host, ...request, status: null as number | null };
-    this.#received.push(entry);
-    if (this.#received.length > keptRequests) this.#received.splice(0, keptRequests / 10);
-    return (status) => {
-      entry.status = status;
-    };
-  }
-
-  received(match: FaultRule["match"] = {}): readonly ReceivedRequest[] {
-    return this.#received.filter((entry) => matches(match, entry.host, entry));
-  }
 }
 
-const matches = (match: FaultRule["match"], host: string, request: RequestMeta): boolean => {
+const matches = (match: RequestMatch, request: ReceivedRequest): boolean => {
   const url = new URL(request.url);
   return (
-    (match.host === undefined || match.host === host || match.host === url.host) &&
-    (match.method === undefined || match.method.toUpperCase() === request.method) &&
+    (match.host === undefined || match.host === request.host || match.host === url.host) &&
+    (match.method === undefined ? request.method !== "OPTIONS" : match.method.toUpperCase() === request.method) &&
     (match.path === undefined || (url.pathname + url.search).includes(match.path))
   );
 };

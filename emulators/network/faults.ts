@@ -1,20 +1,30 @@
+/** Which requests: every given field must match. Without a method, all but the browser's own permission requests. */
+export interface RequestMatch {
+  /** An emulated host's short name, or the host name that the request was sent to. */
+  readonly host?: string | undefined;
+  readonly method?: string | undefined;
+  /** A piece of path and query. */
+  readonly path?: string | undefined;
+}
+
 /** What goes wrong with the requests that a rule names. The first rule that matches a request is used. */
 export interface FaultRule {
-  /** Which requests: every given field must match. `path` is a part of path and query; `host` an emulated host's name or a host name. */
-  readonly match: { readonly host?: string; readonly method?: string; readonly path?: string };
+  readonly match: RequestMatch;
   /** The rule is gone after so many requests, or after so much time; without either it stays until cleared. */
   readonly times?: number;
   readonly forMs?: number;
 
+  /** Runs before the emulator sees the request, for what another device does at just this moment. */
+  readonly before?: (request: ReceivedRequest) => unknown;
   /** Waits before anything else happens. */
   readonly delayMs?: number;
-  /** Answers instead of the emulator. A text body is sent as it is, any other as JSON. */
+  /** Answers instead of the emulator. A text body is sent as it is, any other as JSON. Refuses a web socket. */
   readonly answer?: {
     readonly status: number;
     readonly headers?: Readonly<Record<string, string>>;
     readonly body?: unknown;
   };
-  /** Closes the connection without an answer. With `after`, the emulator has acted on the request by then. */
+  /** Closes the connection without an answer. With "after", the emulator has acted on the request by then. */
   readonly drop?: "before" | "after";
   /** Lets so many bytes of the emulator's answer through, then closes the connection. */
   readonly cutAfterBytes?: number;
@@ -25,6 +35,7 @@ export interface FaultRule {
 /** What an emulated host has received, oldest first. */
 export interface ReceivedRequest {
   readonly at: number;
+  /** The emulated host's short name. */
   readonly host: string;
   readonly method: string;
   readonly url: string;

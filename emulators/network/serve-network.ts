@@ -1,11 +1,11 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { setTimeout as wait } from "node:timers/promises";
-import { WebSocketServer } from "ws";
 import { controlRequest } from "./control-requests.ts";
 import type { EmulatedHost } from "./emulated-host.ts";
-import { FaultBook } from "./fault-book.ts";
-import type { FaultRule } from "./faults.ts";
+import type { FaultBook } from "./fault-book.ts";
+import { createNetwork } from "./in-process-network.ts";
+import { isForeignCaller } from "./local-callers.ts";
+import { createSocketDoor } from "./socket-door.ts";
 
 export interface EmulatedNetwork {
   /** The listener's own address, without a trailing slash. */
@@ -21,93 +21,71 @@ export interface EmulatedNetwork {
  * client meant, so "https://gateway.mossferry.test/a?b" is asked as "<url>/gateway.mossferry.test/a?b".
  */
 export const serveNetwork = async (hosts: readonly EmulatedHost[], port = 0): Promise<EmulatedNetwork> => {
-  const faults = new FaultBook();
-  const byHostName = new Map(
-    hosts.flatMap((host) => host.origins.map((origin) => [new URL(origin).host, { host, origin }] as const)),
-  );
-
-  const server = createServer((incoming, outgoing) => {
-    void answer(incoming, outgoing).catch((error: unknown) => {
-      console.error("The emulated network could not answer", incoming.method, incoming.url, error);
-      if (outgoing.headersSent) outgoing.destroy();
-      else outgoing.writeHead(500).end();
-    });
-  });
+  const network = createNetwork(hosts);
 
   const answer = async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
-    if (!isLocalHostHeader(incoming.headers.host)) {
-      outgoing.writeHead(421).end();
+    if (isForeignCaller(incoming.headers)) {
+      outgoing.writeHead(403, { "content-type": "text/plain" }).end("Only pages of this machine may ask here");
       return;
     }
     const { hostName, rest } = splitPath(incoming.url ?? "/");
-    if (hostName === "_network") return controlRequest(faults, rest, incoming, outgoing);
-    const target = byHostName.get(hostName);
+    if (hostName === "_network") return await controlRequest(network.faults, rest, incoming, outgoing);
+    const target = network.find(hostName);
     if (!target) {
       outgoing.writeHead(404, { "content-type": "text/plain" }).end(`No such host here: ${hostName}`);
       return;
     }
     const gone = new AbortController();
-    outgoing.on("close", () => gone.abort());
-    const request = await toRequest(incoming, target.origin + rest, gone.signal);
-    const record = faults.record(target.host.name, request.meta);
-    const fault = faults.take(target.host.name, request.meta);
-    if (fault?.delayMs) await wait(fault.delayMs, undefined, { signal: gone.signal }).catch(() => undefined);
-    if (gone.signal.aborted) return;
-    if (fault?.drop === "before") {
-      outgoing.destroy();
-      return;
-    }
-    const response = fault?.answer
-      ? faultAnswer(fault.answer, request.request)
-      : await target.host.handle(request.request);
-    if (fault?.drop === "after") {
-      outgoing.destroy();
-      return;
-    }
-    record(response.status);
-    await send(response, outgoing, fault);
+    outgoing.on("close", () => {
+      if (!outgoing.writableFinished) gone.abort();
+    });
+    const body = Buffer.concat(await Array.fromAsync(incoming));
+    const response = await network.fetch(target.origin + rest, {
+      method: incoming.method ?? "GET",
+      headers: headersOf(incoming),
+      body: body.length > 0 ? body : null,
+      signal: gone.signal,
+    });
+    await send(response, outgoing, gone.signal);
   };
 
-  const sockets = new WebSocketServer({ noServer: true });
+  const server = createServer((incoming, outgoing) => {
+    outgoing.shouldKeepAlive = !network.faults.mayDrop;
+    outgoing.on("finish", () => {
+      if (network.faults.mayDrop) incoming.socket.end();
+    });
+    // Either the client has left, or the connection is meant to break.
+    answer(incoming, outgoing).catch(() => outgoing.destroy());
+  });
+  // On a kept connection a browser repeats a dropped request by itself, and the page never hears of the drop. So while
+  // one may come, each request has a connection of its own.
+  network.faults.onDropRule = () => server.closeIdleConnections();
+  const sockets = createSocketDoor(network.faults);
   server.on("upgrade", (incoming, socket, head) => {
     const { hostName, rest } = splitPath(incoming.url ?? "/");
-    const target = byHostName.get(hostName);
-    if (!target?.host.openSocket || !isLocalHostHeader(incoming.headers.host)) {
-      socket.destroy();
-      return;
-    }
+    const target = isForeignCaller(incoming.headers) ? undefined : network.find(hostName);
+    if (!target?.host.openSocket) return socket.destroy();
     const request = new Request(target.origin + rest, { headers: headersOf(incoming) });
-    const meta = { method: "GET", url: request.url, headers: Object.fromEntries(request.headers), body: "" };
-    faults.record(target.host.name, meta)(101);
-    const fault = faults.take(target.host.name, meta);
-    if (fault?.drop || fault?.answer) {
+    sockets.open(target.host, request, { incoming, socket, head }).catch((error: unknown) => {
+      console.error(`The emulated ${target.host.name} failed at the web socket ${request.url}`, error);
       socket.destroy();
-      return;
-    }
-    sockets.handleUpgrade(incoming, socket, head, (peer) => {
-      target.host.openSocket?.(
-        {
-          send: (message) => peer.send(message),
-          close: (code, reason) => peer.close(code, reason),
-          onMessage: (listener) => peer.on("message", (data) => listener(String(data))),
-          onClose: (listener) => peer.on("close", listener),
-        },
-        request,
-      );
     });
+    return;
   });
 
   await listen(server, port);
   const url = `http://localhost:${(server.address() as AddressInfo).port}`;
   return {
     url,
-    routes: Object.fromEntries([...byHostName].map(([name, { origin }]) => [origin, `${url}/${name}`])),
-    faults,
+    routes: Object.fromEntries(
+      hosts.flatMap(({ origins }) => origins).map((origin) => [origin, `${url}/${new URL(origin).host}`]),
+    ),
+    faults: network.faults,
     close: async () => {
-      for (const peer of sockets.clients) peer.terminate();
+      sockets.close();
       server.closeAllConnections();
       await new Promise((done) => server.close(done));
-      for (const host of hosts) await host.close?.();
+      await network.close();
     },
   };
 };
@@ -120,10 +98,6 @@ const listen = (server: Server, port: number): Promise<void> =>
       done();
     });
   });
-
-/** A foreign page could point its own host name at this machine; the name it then sends is not ours. */
-export const isLocalHostHeader = (host: string | undefined): boolean =>
-  /^(?:localhost|127\.0\.0\.1|\[::1\])(?::\d+)?$/.test(host ?? "");
 
 const splitPath = (path: string): { readonly hostName: string; readonly rest: string } => {
   const [, hostName = "", rest = ""] = /^\/([^/?]*)(.*)$/s.exec(path) ?? [];
@@ -139,65 +113,13 @@ const headersOf = (incoming: IncomingMessage): Headers => {
   return headers;
 };
 
-const toRequest = async (incoming: IncomingMessage, url: string, signal: AbortSignal) => {
-  const method = incoming.method ?? "GET";
-  const body = method === "GET" || method === "HEAD" ? undefined : Buffer.concat(await Array.fromAsync(incoming));
-  const request = new Request(url, {
-    method,
-    headers: headersOf(incoming),
-    body: body?.length ? body : undefined,
-    signal,
-  });
-  const meta = {
-    method,
-    url,
-    headers: Object.fromEntries(request.headers),
-    body: body?.subarray(0, 65_536).toString("utf8") ?? "",
-  };
-  return { request, meta };
-};
-
-const faultAnswer = (answer: NonNullable<FaultRule["answer"]>, request: Request): Response => {
-  const text = typeof answer.body === "string" ? answer.body : JSON.stringify(answer.body ?? null);
-  return new Response([204, 205, 304].includes(answer.status) ? null : text, {
-    status: answer.status,
-    headers: {
-      "content-type": typeof answer.body === "string" ? "text/plain; charset=utf-8" : "application/json",
-      "access-control-allow-origin": request.headers.get("origin") ?? "*",
-      ...answer.headers,
-    },
-  });
-};
-
-const send = async (response: Response, outgoing: ServerResponse, fault: FaultRule | undefined): Promise<void> => {
+const send = async (response: Response, outgoing: ServerResponse, signal: AbortSignal): Promise<void> => {
   outgoing.writeHead(response.status, [...response.headers].flat());
-  if (!response.body) {
-    outgoing.end();
-    return;
-  }
+  if (!response.body) return void outgoing.end();
   outgoing.flushHeaders();
-  let left = fault?.cutAfterBytes ?? Number.POSITIVE_INFINITY;
-  try {
-    for await (const piece of response.body) {
-      if (fault?.stallMs) await wait(fault.stallMs);
-      if (outgoing.destroyed) return;
-      const part = piece.length > left ? piece.subarray(0, left) : piece;
-      left -= part.length;
-      if (!outgoing.write(part)) await drained(outgoing);
-      if (left <= 0) {
-        // The part already written has to leave before the connection breaks.
-        setTimeout(() => outgoing.destroy(), 20);
-        return;
-      }
-    }
-    outgoing.end();
-  } catch {
-    outgoing.destroy();
-  }
+  // Each piece has left before the next is asked for: a connection cut after it still delivers it.
+  const write = (piece: Uint8Array): Promise<void> =>
+    new Promise((done, failed) => void outgoing.write(piece, (error) => (error ? failed(error) : done())));
+  await response.body.pipeTo(new WritableStream({ write }), { signal });
+  outgoing.end();
 };
-
-const drained = (outgoing: ServerResponse): Promise<void> =>
-  new Promise((done) => {
-    outgoing.once("drain", done);
-    outgoing.once("close", done);
-  });

@@ -1,0 +1,67 @@
+import type { IncomingMessage } from "node:http";
+import type { Duplex } from "node:stream";
+import { type WebSocket, WebSocketServer } from "ws";
+import type { EmulatedHost, WebSocketPeer } from "./emulated-host.ts";
+import type { FaultBook } from "./fault-book.ts";
+import type { FaultRule } from "./faults.ts";
+import { describeRequest, pause } from "./in-process-network.ts";
+
+export interface SocketDoor {
+  /** Leads a web socket to its host, with the faults that are due. */
+  open(host: EmulatedHost, request: Request, upgrade: Upgrade): Promise<void>;
+  close(): void;
+}
+
+interface Upgrade {
+  readonly incoming: IncomingMessage;
+  readonly socket: Duplex;
+  readonly head: Buffer;
+}
+
+export const createSocketDoor = (faults: FaultBook): SocketDoor => {
+  const server = new WebSocketServer({ noServer: true });
+  const open: SocketDoor["open"] = async (host, request, { incoming, socket, head }) => {
+    socket.on("error", () => socket.destroy());
+    const { request: received, fault, answered } = faults.receive(describeRequest(host, request, null));
+    if (fault?.delayMs) await pause(fault.delayMs);
+    if (fault?.drop) return void socket.destroy();
+    if (fault?.answer) {
+      answered(fault.answer.status);
+      return void socket.end(refusal(fault.answer.status));
+    }
+    await fault?.before?.(received);
+    server.handleUpgrade(incoming, socket, head, (client) => {
+      answered(101);
+      host.openSocket?.(peerOf(client, fault), request);
+    });
+  };
+
+  return {
+    open,
+    close: () => {
+      for (const client of server.clients) client.terminate();
+    },
+  };
+};
+
+const refusal = (status: number): string =>
+  `HTTP/1.1 ${status} Refused\r\nconnection: close\r\ncontent-length: 0\r\n\r\n`;
+
+const peerOf = (client: WebSocket, fault: FaultRule | undefined): WebSocketPeer => {
+  let left = fault?.cutAfterBytes ?? Number.POSITIVE_INFINITY;
+  let sending = Promise.resolve();
+  client.on("error", () => client.terminate());
+  return {
+    send: (message) => {
+      sending = sending.then(async () => {
+        if (fault?.stallMs) await pause(fault.stallMs);
+        left -= Buffer.byteLength(message);
+        if (left < 0) client.terminate();
+        else client.send(message);
+      });
+    },
+    close: (code, reason) => void sending.then(() => client.close(code, reason)),
+    onMessage: (listener) => client.on("message", (data) => listener(String(data))),
+    onClose: (listener) => client.on("close", listener),
+  };
+};

@@ -1,0 +1,115 @@
+import { type IncomingMessage, request as requestHttp } from "node:http";
+import { request as requestHttps } from "node:https";
+import { isIP } from "node:net";
+import type { PhonePlatform } from "../../bridge/plugin-calls.ts";
+import { guardedLookup, isAllowedAddress, reachOf, unreachable } from "./private-addresses.ts";
+
+export interface PhoneRequest {
+  readonly url: string;
+  readonly method: string;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body?: Uint8Array | null;
+  readonly followsRedirects?: boolean;
+  readonly timeoutMs?: number;
+  readonly signal?: AbortSignal;
+}
+
+export interface PhoneAnswer {
+  readonly status: number;
+  /** The address that answered, as the phone knows it. */
+  readonly url: string;
+  /** Names as the server wrote them; several values of one name are joined. */
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body: IncomingMessage;
+}
+
+/** Requests as a phone's own HTTP sends them: past the web view and its cross-origin rules. */
+export type PhoneNetwork = (request: PhoneRequest) => Promise<PhoneAnswer>;
+
+const mostRedirects = 20;
+
+/** Emulated hosts are asked at the address their origin is led to, every other host in the real network. */
+export const createPhoneNetwork = (routes: Readonly<Record<string, string>>, platform: PhonePlatform): PhoneNetwork => {
+  const send = (url: URL, sent: PhoneRequest): Promise<IncomingMessage> => {
+    const route = routes[url.origin];
+    const target = route ? new URL(route + url.pathname + url.search) : url;
+    const sendsKey = Object.keys(sent.headers).some((name) =>
+      /^(?:authorization|x-api-key|x-goog-api-key)$/i.test(name),
+    );
+    const reach = reachOf(sent.method, url, sendsKey);
+    const address = target.hostname.replace(/^\[|\]$/g, "");
+    if (!route && isIP(address) && !isAllowedAddress(address, reach)) {
+      return Promise.reject(unreachable(url.hostname, address));
+    }
+    return new Promise((answered, failed) => {
+      const request = (target.protocol === "https:" ? requestHttps : requestHttp)(target, {
+        method: sent.method,
+        headers: sent.headers,
+        // Each request looks its host up anew: no connection kept open leads past the guard.
+        agent: false,
+        ...(route ? {} : { lookup: guardedLookup(reach) }),
+        ...(sent.signal && { signal: sent.signal }),
+      });
+      if (sent.timeoutMs) {
+        request.setTimeout(sent.timeoutMs, () =>
+          request.destroy(Object.assign(new Error("timeout"), { code: "ETIMEDOUT" })),
+        );
+      }
+      request
+        .on("response", answered)
+        .on("error", failed)
+        .end(sent.body ?? undefined);
+    });
+  };
+
+  return async (first) => {
+    let sent = first;
+    for (let redirects = 0; ; redirects += 1) {
+      const url = new URL(sent.url);
+      if (url.protocol !== "http:" && url.protocol !== "https:") throw new Error(`unknown protocol: ${url.protocol}`);
+      const answer = await send(url, sent);
+      const status = answer.statusCode ?? 0;
+      const next = first.followsRedirects === false ? null : redirectTarget(url, status, answer, platform);
+      if (!next) return { status, url: url.href, headers: joinedHeaders(answer), body: answer };
+      answer.resume();
+      if (redirects >= mostRedirects) throw new Error(`Too many follow-up requests: ${redirects + 1}`);
+      sent = redirected(sent, status, url, next);
+    }
+  };
+};
+
+/** Android never follows from one scheme to the other. */
+const redirectTarget = (
+  url: URL,
+  status: number,
+  { headers }: IncomingMessage,
+  platform: PhonePlatform,
+): URL | null => {
+  if (![301, 302, 303, 307, 308].includes(status) || !headers.location) return null;
+  const next = new URL(headers.location, url);
+  return platform === "android" && next.protocol !== url.protocol ? null : next;
+};
+
+const redirected = (sent: PhoneRequest, status: number, from: URL, to: URL): PhoneRequest => {
+  const keepsBody = status === 307 || status === 308;
+  const leftOut = [...(keepsBody ? [] : bodyHeaders), ...(from.host === to.host ? [] : ["authorization", "cookie"])];
+  return {
+    ...sent,
+    url: to.href,
+    method: keepsBody || sent.method === "HEAD" ? sent.method : "GET",
+    body: keepsBody ? (sent.body ?? null) : null,
+    headers: Object.fromEntries(Object.entries(sent.headers).filter(([name]) => !leftOut.includes(name.toLowerCase()))),
+  };
+};
+
+const bodyHeaders = ["content-type", "content-length", "transfer-encoding"];
+
+const joinedHeaders = ({ rawHeaders }: IncomingMessage): Readonly<Record<string, string>> => {
+  const headers: Record<string, string> = {};
+  for (let index = 0; index < rawHeaders.length; index += 2) {
+    const name = rawHeaders[index] ?? "";
+    const value = rawHeaders[index + 1] ?? "";
+    headers[name] = headers[name] === undefined ? value : `${headers[name]}, ${value}`;
+  }
+  return headers;
+};

@@ -1,0 +1,109 @@
+import { unimplemented } from "../../bridge/plugin-calls.ts";
+import type { PhoneHost } from "../phone-host.ts";
+import type { Surface } from "../surface.ts";
+
+export interface AppLife {
+  openLink(url: string): void;
+  pressBack(): void;
+  /** The app is in the foreground as long as nobody gives a reason why not. */
+  setBackground(reason: BackgroundReason, on: boolean): void;
+  isActive(): boolean;
+  /** The owner has turned to the app again. */
+  comeBack(): void;
+}
+
+/** The window is hidden, the owner left the app, the system browser lies over it, or a test says so. */
+export type BackgroundReason = "hidden" | "minimized" | "browser" | "asked";
+
+export interface AppParts {
+  readonly host: PhoneHost;
+  readonly surface: Surface;
+  readonly version: string;
+  readonly launchUrl: string | null;
+}
+
+const lastLinkKey = "emulated-phone-last-link";
+
+export const installApp = ({ host, surface, version, launchUrl }: AppParts): AppLife => {
+  const isAndroid = host.platform === "android";
+  const reasons = new Set<BackgroundReason>();
+  // An iPhone goes on naming the last link that opened the app, also after the page has reloaded.
+  let lastUrl = isAndroid ? launchUrl : (sessionStorage.getItem(lastLinkKey) ?? launchUrl);
+
+  const setBackground = (reason: BackgroundReason, on: boolean): void => {
+    const wasActive = reasons.size === 0;
+    if (on) reasons.add(reason);
+    else reasons.delete(reason);
+    const isActive = reasons.size === 0;
+    if (isActive === wasActive) return;
+    const notifyState = (): void => host.events.notify("App", "appStateChange", { isActive });
+    // The state changes first on the way into an Android app and on the way out of an iOS one.
+    if (isActive === isAndroid) notifyState();
+    host.events.notify("App", isActive ? "resume" : "pause", null);
+    if (isActive !== isAndroid) notifyState();
+  };
+
+  const openLink = (url: string): void => {
+    if (!isAndroid) {
+      lastUrl = url;
+      sessionStorage.setItem(lastLinkKey, url);
+    }
+    host.events.notify("App", "appUrlOpen", { url }, true);
+    comeBack();
+  };
+
+  let uncover = (): void => undefined;
+  const comeBack = (): void => {
+    uncover();
+    for (const reason of ["minimized", "browser", "asked"] as const) setBackground(reason, false);
+  };
+  const minimize = (): void => {
+    if (!isAndroid) throw unimplemented();
+    setBackground("minimized", true);
+    uncover();
+    uncover = surface.cover("The app is in the background. Press to return.", comeBack);
+  };
+
+  const pressBack = (): void => {
+    if (!isAndroid || !host.events.hasListeners("App", "backButton")) return;
+    host.events.notify("App", "backButton", { canGoBack: false });
+    document.dispatchEvent(new Event("backbutton"));
+  };
+
+  host.addPlugin("App", {
+    getState: () => ({ isActive: reasons.size === 0 }),
+    getLaunchUrl: () => (lastUrl ? { url: lastUrl } : undefined),
+    getInfo: () => ({ name: "Mossferry", id: "app.mossferry", build: "1", version }),
+    getAppLanguage: () => ({ value: navigator.language.split("-")[0] }),
+    minimizeApp: minimize,
+    exitApp: minimize,
+    toggleBackButtonHandler: () => undefined,
+  });
+
+  // A link that starts the app comes both ways: asked for, and as an event for the first listener.
+  if (launchUrl) host.events.notify("App", "appUrlOpen", { url: launchUrl }, true);
+
+  const followWindow = (): void => {
+    setBackground("hidden", document.visibilityState === "hidden");
+    if (document.visibilityState === "visible") setBackground("browser", false);
+  };
+  document.addEventListener("visibilitychange", followWindow);
+  window.addEventListener("focus", followWindow);
+  if (document.visibilityState === "hidden") reasons.add("hidden");
+  if (isAndroid) installBackKey(pressBack);
+
+  return { openLink, pressBack, setBackground, isActive: () => reasons.size === 0, comeBack };
+};
+
+/** The browser's own Back is the phone's back button: it leaves an entry of the page's history that is always put back. */
+const installBackKey = (pressBack: () => void): void => {
+  const guard = (): void => {
+    if (history.state !== "emulated-phone") history.pushState("emulated-phone", "");
+  };
+  guard();
+  window.addEventListener("popstate", ({ state }) => {
+    if (state === "emulated-phone") return;
+    guard();
+    pressBack();
+  });
+};

@@ -1,0 +1,69 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { pipeline } from "node:stream/promises";
+import { createPhoneNetwork } from "../native/http/phone-network.ts";
+import { comesFromPage } from "./own-page.ts";
+
+/**
+ * Answers a GET of the app's page that the bridge script has turned into a request for the phone itself, with the real
+ * target in the parameter "u". A failure breaks the connection: the page then sees a network error and no answer.
+ */
+export const createNativeDoor = (routes: Readonly<Record<string, string>>, pageOrigin: string) => {
+  const network = createPhoneNetwork(routes, "android");
+
+  return async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
+    const isNavigation = incoming.headers["sec-fetch-mode"] === "navigate";
+    if (isNavigation || !comesFromPage(incoming.headers, pageOrigin)) return void outgoing.writeHead(403).end();
+    if (incoming.headers["access-control-request-method"]) {
+      return void outgoing.writeHead(204, permission(incoming, pageOrigin)).end();
+    }
+    // On a kept connection the browser would repeat a failed request by itself.
+    outgoing.shouldKeepAlive = false;
+    const gone = new AbortController();
+    outgoing.on("close", () => gone.abort());
+    try {
+      const answer = await network({
+        url: new URL(incoming.url ?? "", pageOrigin).searchParams.get("u") ?? "",
+        method: incoming.method ?? "GET",
+        headers: appHeaders(incoming),
+        signal: gone.signal,
+      });
+      const headers = Object.entries(answer.headers).filter(([name]) => !connectionHeaders.test(name));
+      outgoing.writeHead(answer.status, {
+        ...Object.fromEntries(headers),
+        ...permission(incoming, pageOrigin),
+        "access-control-expose-headers": headers.map(([name]) => name).join(", "),
+        // Nothing should show this as a page. If anything does, it runs no script at the app's own address.
+        "content-security-policy": "sandbox; frame-ancestors 'none'",
+      });
+      await pipeline(answer.body, outgoing);
+    } catch {
+      outgoing.destroy();
+    }
+  };
+};
+
+/** The page asks at a further name of its own phone, which the browser takes for another origin. */
+const permission = ({ headers }: IncomingMessage, pageOrigin: string): Record<string, string> => ({
+  "access-control-allow-origin": pageOrigin,
+  "access-control-allow-credentials": "true",
+  "access-control-allow-methods": "GET, HEAD, OPTIONS, TRACE",
+  "access-control-allow-headers": String(headers["access-control-request-headers"] ?? ""),
+});
+
+/** What the app itself has set. The rest speaks of the web view and its page, which the target never sees. */
+const appHeaders = ({ headers }: IncomingMessage): Record<string, string> => {
+  const sent = Object.fromEntries(
+    Object.entries(headers)
+      .filter(([name]) => !webViewHeaders.test(name))
+      .map(([name, value]) => [name, String(value)]),
+  );
+  const { "x-cap-user-agent": userAgent, ...others } = sent;
+  return userAgent === undefined ? others : { ...others, "user-agent": userAgent };
+};
+
+const webViewHeaders =
+  /^(?:host|connection|origin|referer|cookie|accept-encoding|upgrade-insecure-requests|priority|dnt|sec-.*|access-control-.*)$/;
+
+/** Those of the connection itself, and those with which a server speaks to other origins' pages. */
+const connectionHeaders =
+  /^(?:connection|keep-alive|transfer-encoding|set-cookie|content-security-policy|access-control-.*)$/i;

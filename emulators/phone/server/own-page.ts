@@ -1,0 +1,31 @@
+import type { IncomingHttpHeaders } from "node:http";
+
+/** The phone's own names on this machine. Each is an origin of its own to the browser, and keeps the others out. */
+export type Door =
+  | { readonly name: "page" }
+  /** Native requests of the page, spread over many names. */
+  | { readonly name: "native-http" }
+  /** Pages of emulated hosts in the phone's browser. */
+  | { readonly name: "browser"; readonly host: string }
+  | { readonly name: "files" };
+
+/** Null for any other name: a foreign page can point its own name at this machine, and still has to send it. */
+export const doorOf = ({ host = "" }: IncomingHttpHeaders): Door | null => {
+  const name = host.replace(/:\d+$/, "");
+  if (name === "localhost") return { name: "page" };
+  if (name === "files.localhost") return { name: "files" };
+  if (/^via\d+\.localhost$/.test(name)) return { name: "native-http" };
+  const browsed = /^(.+)\.browser\.localhost$/.exec(name)?.[1];
+  return browsed ? { name: "browser", host: browsed } : null;
+};
+
+/** What acts for the app takes requests from its page alone. */
+export const comesFromPage = (headers: IncomingHttpHeaders, pageOrigin: string): boolean =>
+  headers.origin === undefined ? headers["sec-fetch-site"] === "same-origin" : headers.origin === pageOrigin;
+
+/** What can be looked at opens in a window of its own, and never inside or for a page from elsewhere. */
+export const isUsedElsewhere = (headers: IncomingHttpHeaders): boolean => {
+  const site = headers["sec-fetch-site"] ?? "none";
+  if (site === "none" || site === "same-origin") return false;
+  return headers["sec-fetch-mode"] !== "navigate" || headers["sec-fetch-dest"] !== "document";
+};

@@ -1,0 +1,45 @@
+import { readFile } from "node:fs/promises";
+import type { IncomingMessage, Server, ServerResponse } from "node:http";
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { createServer } from "vite";
+import { fileBelow, sendFile } from "./send-file.ts";
+
+/** Where the app's page comes from. */
+export interface PageSource {
+  /** The page's document, as the app has it. */
+  document(url: string): Promise<string>;
+  /** Answers a request for anything else that belongs to the page. */
+  send(incoming: IncomingMessage, outgoing: ServerResponse): void;
+  close(): Promise<void>;
+}
+
+const project = fileURLToPath(new URL("../../..", import.meta.url));
+
+/** The page as it is being written: changes appear at once. */
+export const developmentPage = async (server: Server, folder = join(project, "page")): Promise<PageSource> => {
+  const vite = await createServer({
+    configFile: join(project, "vite.config.ts"),
+    root: folder,
+    appType: "custom",
+    server: { middlewareMode: true, hmr: { server }, fs: { allow: [project, folder] } },
+  });
+  return {
+    document: async (url) => await vite.transformIndexHtml(url, await readFile(join(folder, "index.html"), "utf8")),
+    send: (incoming, outgoing) => vite.middlewares(incoming, outgoing, () => void sendFile(null, outgoing)),
+    close: () => vite.close(),
+  };
+};
+
+/** The page as `npm run build` has left it. */
+export const builtPage = (folder: string): PageSource => {
+  const root = resolve(folder);
+  return {
+    document: () => readFile(join(root, "index.html"), "utf8"),
+    send: (incoming, outgoing) => {
+      const { pathname } = new URL(incoming.url ?? "/", "http://localhost");
+      void sendFile(fileBelow(root, pathname), outgoing);
+    },
+    close: async () => undefined,
+  };
+};

@@ -1,0 +1,7 @@
+import type { PluginMethods } from "../bridge/plugin-calls.ts";
+
+/** A plugin as the public packages see it: the bridge answers every call with a promise. */
+export const withPromises = <Plugin>(methods: PluginMethods): Plugin =>
+  Object.fromEntries(
+    Object.entries(methods).map(([name, method]) => [name, async (options = {}) => await method(options)]),
+  ) as Plugin;
