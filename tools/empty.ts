@@ -1,5 +1,9 @@
 import { rmSync } from "node:fs";
-import { dataFolder } from "./data-folder.ts";
+import { dataFolder, isDataFolderInUse } from "./data-folder.ts";
 
+if (isDataFolderInUse()) {
+  console.error("Mossferry is running here. Stop it first, then empty it.");
+  process.exit(1);
+}
 rmSync(dataFolder, { recursive: true, force: true });
-console.log("The emulated backend and phones are empty again. Reload open pages.");
+console.log("The emulated backend and phones are empty again.");

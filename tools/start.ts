@@ -1,26 +1,36 @@
 import { createBackend } from "#emulators/backend/backend-host.ts";
+import { vendorsWithKeys } from "#emulators/backend/model-proxy/vendor-keys.ts";
 import { createModelHost } from "#emulators/models/model-host.ts";
 import { serveNetwork } from "#emulators/network/serve-network.ts";
 import { startPhone } from "#emulators/phone/start-phone.ts";
-import { dataFolder } from "./data-folder.ts";
+import { claimDataFolder, dataFolder } from "./data-folder.ts";
 
 /** The app with everything around it on this machine: a phone in the browser window, the backend, models that answer. */
-const phonePort = Number(process.env.PORT || 4310);
+const port = Number(process.env.PORT || 4310);
 
-const network = await serveNetwork(
-  [await createBackend({ folder: `${dataFolder}/backend` }), createModelHost()],
-  phonePort + 1,
+function explainTakenPort(error: NodeJS.ErrnoException): never {
+  if (error.code !== "EADDRINUSE") throw error;
+  console.error(`Ports ${port} and ${port + 1} must be free; PORT=5310 npm start takes others.`);
+  process.exit(1);
+}
+
+const releaseDataFolder = claimDataFolder();
+process.on("exit", releaseDataFolder);
+
+const backend = await createBackend({ folder: `${dataFolder}/backend`, realVendors: vendorsWithKeys(process.env) });
+const network = await serveNetwork([backend, createModelHost()], port + 1).catch(explainTakenPort);
+const phone = await startPhone({ port, network, dataFolder: `${dataFolder}/phones`, page: "development" }).catch(
+  explainTakenPort,
 );
-const phone = await startPhone({ port: phonePort, network, dataFolder: `${dataFolder}/phones`, page: "development" });
 
 console.log(`
   Mossferry is at ${phone.url}
 
-  an iPhone       ${phone.url}/?phone=ios
-  a plain browser ${phone.url}/?phone=none
-  another phone   the same address in a private window
+  an iPhone         ${phone.url}/?phone=ios
+  a plain browser   ${phone.url}/?phone=none
+  a second phone    the same address in a private window
 
-  Ctrl+C stops it; everything written is kept until "npm run empty".
+  Ctrl+C stops it. What you write is kept; "npm run empty" forgets it.
 `);
 
 let stopping = false;

@@ -1,0 +1,71 @@
+import { createHash, randomBytes } from "node:crypto";
+import { choicePage } from "../site/choice-page.ts";
+import { strayPage } from "../site/stray-page.ts";
+import type { Account, AccountBook } from "./accounts.ts";
+import { type AuthorizeRequest, callbackUrl, readAuthorizeRequest } from "./authorize-request.ts";
+
+const codeLifeMs = 5 * 60_000;
+
+/** The half of the sign-in that happens in the browser: a person chooses an account and returns to the app with a code. */
+export interface SignIn {
+  /**
+   * Shows the choice, and takes it: the page sends the choice to its own address. So it works wherever it is shown,
+   * at the authorize endpoint as on the product's site.
+   */
+  readonly answer: (request: Request, authorizeQuery: URLSearchParams, view: SignInView) => Promise<Response>;
+  /** Who agreed, once for each code, and only for the client that asked and still holds its verifier. */
+  readonly redeem: (code: string, client: CodeHolder) => Account | null;
+}
+
+export interface CodeHolder extends Pick<AuthorizeRequest, "clientId" | "redirectUri"> {
+  readonly verifier: string;
+}
+
+export interface SignInView {
+  readonly language: "en" | "zh-CN";
+  readonly mode: "sign-in" | "add-account";
+}
+
+export const createSignIn = (accounts: AccountBook): SignIn => {
+  const codes = new Map<string, { account: Account; request: AuthorizeRequest; until: number }>();
+  const newcomers = new Map<string, Promise<Account>>();
+
+  const chosenAccount = (choice: string, { challenge }: AuthorizeRequest): Promise<Account | null> => {
+    if (choice !== "new") return accounts.find(choice);
+    // A quick finger presses twice and still means one account.
+    const newcomer = newcomers.get(challenge) ?? accounts.create();
+    newcomers.set(challenge, newcomer);
+    return newcomer;
+  };
+
+  return {
+    answer: async (request, authorizeQuery, view) => {
+      const asked = readAuthorizeRequest(authorizeQuery);
+      if (!asked) return strayPage(view.language);
+      if ("returnTo" in asked) return leaveFor(asked.returnTo);
+      const choice = request.method === "POST" ? new URLSearchParams(await request.text()).get("account") : null;
+      if (choice === "none") {
+        const error_description = view.language === "en" ? "You chose not to sign in now" : "你选择了暂不登录";
+        return leaveFor(callbackUrl(asked, { error: "access_denied", error_description }));
+      }
+      const account = choice === null ? null : await chosenAccount(choice, asked);
+      if (!account) return choicePage(await accounts.list(), view);
+      const code = randomBytes(24).toString("base64url");
+      codes.set(code, { account, request: asked, until: Date.now() + codeLifeMs });
+      return leaveFor(callbackUrl(asked, { code }));
+    },
+
+    redeem: (code, { clientId, redirectUri, verifier }) => {
+      const agreed = codes.get(code);
+      codes.delete(code);
+      if (!agreed || agreed.until <= Date.now()) return null;
+      const { request, account } = agreed;
+      const isClient = request.clientId === clientId && request.redirectUri === redirectUri;
+      return isClient && request.challenge === challengeOf(verifier) ? account : null;
+    },
+  };
+};
+
+const challengeOf = (verifier: string): string => createHash("sha256").update(verifier).digest("base64url");
+
+const leaveFor = (url: string): Response => new Response(null, { status: 303, headers: { location: url } });

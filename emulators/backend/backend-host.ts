@@ -1,0 +1,85 @@
+import { join } from "node:path";
+import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
+import {
+  backendAnonKey,
+  directBackendUrl,
+  gatewayBackendUrl,
+  regionalRelayUrl,
+  siteUrl,
+} from "#engine/shared/build-settings.ts";
+import { type AuthService, createAuth } from "./auth/auth-service.ts";
+import { backendSecret, createTokenSigner } from "./auth/signed-tokens.ts";
+import type { BackendPart, Database } from "./backend-parts.ts";
+import { isPermissionRequest, permission, readableFor } from "./cors.ts";
+import { openDatabase } from "./database/open-database.ts";
+import { createModelProxy, type ModelProxy, type ModelProxyOptions } from "./model-proxy/model-proxy.ts";
+import { createRest } from "./rest/rest-part.ts";
+import { answerSite } from "./site/site.ts";
+import { objectFiles } from "./storage/object-files.ts";
+import { createObjectStore } from "./storage/object-store.ts";
+import { createStoragePart } from "./storage/storage-part.ts";
+
+/** The hosted backend, small and on this machine: the project behind its gateway and on its own address, and the product's site. */
+export interface EmulatedBackend extends EmulatedHost {
+  /** Accounts and sessions without a browser, for tests and for the other emulators. */
+  readonly auth: AuthService;
+  readonly database: Database;
+  /** The allowance of each account, and the versions of the app that are still served. */
+  readonly models: Pick<ModelProxy, "budgets" | "oldestVersion">;
+}
+
+export interface BackendOptions extends Pick<ModelProxyOptions, "pace" | "realVendors"> {
+  /** Where everything is kept across restarts; without one it ends with the process. */
+  readonly folder?: string;
+}
+
+export const createBackend = async ({ folder, ...modelOptions }: BackendOptions = {}): Promise<EmulatedBackend> => {
+  const inside = (name: string): string | undefined => folder && join(folder, name);
+  const database = await openDatabase({ folder: inside("database") });
+  const secret = backendSecret(folder);
+  const auth = createAuth(database, secret);
+  const objects = createObjectStore(database, objectFiles(inside("objects")));
+  const models = createModelProxy({ callerOf: auth.callerOf, ...modelOptions });
+  const parts: readonly (readonly [prefix: string, part: BackendPart])[] = [
+    ["/auth/v1", auth.answer],
+    ["/rest/v1", createRest(database)],
+    ["/storage/v1", createStoragePart(objects, createTokenSigner(secret, "download"))],
+    ["/functions/v1/model-proxy", models.part],
+  ];
+
+  const answer = async (request: Request): Promise<Response> => {
+    if (isPermissionRequest(request)) return permission();
+    if (request.url.startsWith(`${siteUrl}/`)) return await answerSite(request, auth.signIn);
+    const path = pathWithin(request.url);
+    const [prefix, part] = parts.find(([start]) => path.startsWith(`${start}/`)) ?? [];
+    if (!prefix || !part) return Response.json({ message: "no Route matched with those values" }, { status: 404 });
+    if (needsKey.test(path) && request.headers.get("apikey") !== backendAnonKey)
+      return Response.json(noKey, { status: 401 });
+    const response = await part(request, path.slice(prefix.length), auth.authenticate(request));
+    // This is how the relay says that it serves attachments too.
+    if (regionalRelayUrl && request.url.startsWith(regionalRelayUrl))
+      response.headers.set("x-mos-storage-downloads", "1");
+    return response;
+  };
+
+  return {
+    name: "backend",
+    origins: [...new Set([...backendUrls, siteUrl].map((url) => new URL(url).origin))],
+    handle: async (request) => readableFor(request, await answer(request)),
+    openSocket: models.openSocket,
+    close: () => database.close(),
+    auth,
+    database,
+    models,
+  };
+};
+
+const backendUrls = [gatewayBackendUrl, directBackendUrl, regionalRelayUrl].filter(Boolean);
+
+/** What follows the backend's base in an address. */
+const pathWithin = (address: string): string =>
+  address.slice(backendUrls.find((url) => address.startsWith(`${url}/`))?.length ?? address.length);
+
+/** Requests that the real gateway turns away without the project's public key. */
+const needsKey = /^\/(?:rest\/v1\/|auth\/v1\/(?:health|token)\b)/;
+const noKey = { message: "No API key found in request", hint: "No `apikey` request header or url param was found." };
