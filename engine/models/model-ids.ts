@@ -44,8 +44,9 @@ export const compareVersionNumbers = (first: string, second: string): number => 
   const firstNumbers = first.match(/\d+/g) ?? [];
   const secondNumbers = second.match(/\d+/g) ?? [];
   for (let index = 0; index < Math.max(firstNumbers.length, secondNumbers.length); index += 1) {
-    const difference = Number(firstNumbers[index] ?? 0) - Number(secondNumbers[index] ?? 0);
-    if (difference !== 0) return Math.sign(difference);
+    const firstNumber = Number(firstNumbers[index] ?? 0);
+    const secondNumber = Number(secondNumbers[index] ?? 0);
+    if (firstNumber !== secondNumber) return firstNumber > secondNumber ? 1 : -1;
   }
   return 0;
 };

@@ -1,3 +1,5 @@
+import { groupBy } from "#engine/shared/group-by.ts";
+
 export interface ModelVendor {
   readonly id: string;
   readonly label: string;
@@ -29,7 +31,7 @@ export interface VendorModels extends ModelVendor {
 
 /** The models of each vendor, vendors in the order of the table and unknown ones last. */
 export const groupModelsByVendor = (ids: readonly string[]): readonly VendorModels[] => {
-  const groups = Map.groupBy(ids, modelVendorOf);
+  const groups = groupBy(ids, modelVendorOf);
   return [...modelVendors, otherVendor].flatMap((vendor) => {
     const models = groups.get(vendor);
     return models ? [{ id: vendor.id, label: vendor.label, models }] : [];

@@ -194,13 +194,8 @@ const inboxEntry = (notice: StoredNotice, dismissed: boolean, { read, readAt }: 
   ...(readAt !== undefined && { readAt }),
 });
 
-type NoticeFields = { readonly [Field in keyof StoredNotice]: StoredNotice[Field] | undefined } & Pick<
-  StoredNotice,
-  "id" | "nodeId" | "canvasId" | "kind" | "receivedAt"
->;
-
 /** The stored fields in their stored order, without empty ones. */
-const storedNotice = (notice: NoticeFields): StoredNotice => ({
+const storedNotice = (notice: StoredNotice): StoredNotice => ({
   id: notice.id,
   nodeId: notice.nodeId,
   canvasId: notice.canvasId,

@@ -55,6 +55,7 @@ export const noticePreviewLength = 180;
 
 /** A text on one line, cut to the length of a notice. The preview of a preview is the same text. */
 export const noticePreview = (text: string): string =>
+  // Single blanks are passed over: replacing each by itself would take most of the time.
   clipCodePoints(text.replace(/\s{2,}|[^\S ]/g, " ").trim(), noticePreviewLength).trimEnd();
 
 /** The last of the bodies that says something about the answer, else the last that says anything. */

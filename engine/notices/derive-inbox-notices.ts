@@ -1,4 +1,5 @@
 import { clipUnits } from "#engine/shared/clip-text.ts";
+import { groupBy } from "#engine/shared/group-by.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
 import { noticePreviewLength } from "./conversation-notice.ts";
 import { compareInboxNotices, type InboxNotice } from "./inbox-notices.ts";
@@ -7,7 +8,8 @@ import {
   isReadReceipt,
   mergeReadReceiptMaps,
   type ReadReceipt,
-  type ReadReceipts,
+  unreadMark,
+  unreadMarks,
 } from "./read-receipts.ts";
 
 /** What is read here of a card. */
@@ -39,16 +41,12 @@ export const deriveInboxNotices = (
   const receipts = mergeReadReceiptMaps(receiptsValue);
   const stopped = stoppedNotices(notices, context, now);
   const stoppedNodeIds = new Set(stopped.map((notice) => notice.nodeId));
-  const replies = Map.groupBy(
+  const replies = groupBy(
     notices.filter((notice) => notice.kind === "done"),
     (notice) => notice.nodeId,
   );
-  const repliedNodeIds = new Set([
-    ...replies.keys(),
-    ...unreadMarkIds(receipts, context),
-    ...(context?.unreadNodeCanvasIds.keys() ?? []),
-  ]);
-  const current = [...repliedNodeIds]
+  const unreadNodeIds = context ? context.unreadNodeCanvasIds.keys() : unreadMarks(receipts).keys();
+  const current = [...new Set([...replies.keys(), ...unreadNodeIds])]
     .filter((nodeId) => !stoppedNodeIds.has(nodeId))
     .flatMap((nodeId) => {
       const known = { nodeId, receipt: ownField(receipts, nodeId), card: context?.nodes.get(nodeId), context };
@@ -163,15 +161,7 @@ const previews = (prompt: string | null | undefined, body: string | null | undef
   ...(body && { body: clipUnits(body, noticePreviewLength) }),
 });
 
-const unreadMark = (receipt: ReadReceipt | undefined): DatedReadReceipt | undefined =>
-  receipt && receipt !== true && !receipt.read ? receipt : undefined;
-
 const unreadMarkId = (nodeId: string, mark: DatedReadReceipt): string => `unread:${nodeId}:${mark.at}`;
-
-const unreadMarkIds = (receipts: ReadReceipts, context: InboxContext | undefined): readonly string[] =>
-  Object.keys(receipts).filter(
-    (nodeId) => unreadMark(ownField(receipts, nodeId)) && (!context || context.unreadNodeCanvasIds.has(nodeId)),
-  );
 
 /** What is read here of a card whose turn runs. */
 export interface RunningCard extends InboxCard {

@@ -86,12 +86,13 @@ export const staleReadNoticeIds = (notices: readonly InboxNotice[], limit: numbe
 export const buildInboxSettings = (
   notices: readonly InboxNotice[],
   read: boolean,
-  inbox: ConversationInbox | null | undefined,
+  inboxValue: unknown,
   receipts: ReadReceipts | null | undefined,
   now: number = Date.now(),
 ): { readonly conversationInbox: ConversationInbox; readonly conversationReadReceipts: ReadReceipts } => {
+  const inbox = mergeConversationInbox(inboxValue);
   const entries = notices.map((notice) => {
-    const decidedAt = ownField(inbox ?? {}, notice.id)?.readAt ?? 0;
+    const decidedAt = ownField(inbox, notice.id)?.readAt ?? 0;
     // There is nothing left to do about a stopped turn.
     const entry = { notice, read: read || notice.kind === "cancelled", readAt: Math.max(now, decidedAt + 1) };
     return [notice.id, entry] as const;

@@ -1,4 +1,4 @@
-import { isPlainObject, ownField, plainObjectFrom } from "#engine/shared/plain-data.ts";
+import { isPlainObject, isSameData, ownField, type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import { type MergedSetting, mergedSettingTime } from "./merged-setting.ts";
 
@@ -19,6 +19,20 @@ export type ReadReceipts = Readonly<Record<string, ReadReceipt>>;
 /** A card without a receipt was not read. */
 export const isReadReceipt = (receipt: ReadReceipt | null | undefined): boolean =>
   receipt === true || receipt?.read === true;
+
+/** The receipt of a card that the user marked unread. */
+export const unreadMark = (receipt: ReadReceipt | undefined): DatedReadReceipt | undefined =>
+  receipt && receipt !== true && !receipt.read ? receipt : undefined;
+
+/** The cards that the user marked unread, each with its canvas. */
+export const unreadMarks = (receipts: ReadReceipts): ReadonlyMap<string, string> => {
+  const marks = new Map<string, string>();
+  for (const nodeId in receipts) {
+    const canvasId = unreadMark(receipts[nodeId])?.canvasId;
+    if (canvasId) marks.set(nodeId, canvasId);
+  }
+  return marks;
+};
 
 /**
  * Normalises one receipts value, or merges two; each may be the map or its JSON text. Devices that merge the same values
@@ -51,7 +65,10 @@ const nextReceipt = (
   read: boolean,
   extra: Omit<DatedReadReceipt, "read" | "at">,
   now: number,
-): DatedReadReceipt => ({ read, at: Math.max(now, receiptTime(ownField(receipts, nodeId)) + 1), ...extra });
+): DatedReadReceipt => {
+  const previous = readReceipt(ownField(receipts, nodeId));
+  return { read, at: Math.max(now, receiptTime(previous) + 1), ...extra };
+};
 
 export const mergeReadReceiptValue = (
   local: unknown,
@@ -86,16 +103,7 @@ const prevails = (mine: ReadReceipt, theirs: ReadReceipt): boolean => {
   if (later !== 0) return later > 0;
   const mineRead = isReadReceipt(mine);
   if (mineRead !== isReadReceipt(theirs)) return !mineRead;
-  return hasSameFields(mine, theirs) || compareCodeUnits(sortedText(mine), sortedText(theirs)) <= 0;
-};
-
-/** Nearly all receipts of a merge are the same on both sides; this spares them the texts. */
-const hasSameFields = (mine: ReadReceipt, theirs: ReadReceipt): boolean => {
-  if (mine === true || theirs === true) return mine === theirs;
-  for (const field in mine) {
-    if (mine[field as keyof DatedReadReceipt] !== theirs[field as keyof DatedReadReceipt]) return false;
-  }
-  return Object.keys(mine).length === Object.keys(theirs).length;
+  return isSameData(mine, theirs) || compareCodeUnits(sortedText(mine), sortedText(theirs)) <= 0;
 };
 
 const receiptTime = (receipt: ReadReceipt | undefined): number =>
@@ -110,8 +118,8 @@ const readReceipts = (value: unknown): ReadReceipts => {
   const found = plainObjectFrom(value) ?? {};
   if (isReceiptsMap(found)) return found;
   const receipts = Object.entries(found).flatMap(([nodeId, receipt]) => {
-    const mended = nodeId === "__proto__" ? null : mendReceipt(receipt);
-    return mended ? [[nodeId, mended] as const] : [];
+    const readable = nodeId === "__proto__" ? undefined : readReceipt(receipt);
+    return readable ? [[nodeId, readable] as const] : [];
   });
   return Object.fromEntries(receipts);
 };
@@ -122,11 +130,26 @@ const isReceiptsMap = (map: Readonly<Record<string, unknown>>): map is ReadRecei
 };
 
 const isReceipt = (value: unknown): value is ReadReceipt =>
-  value === true || (isPlainObject(value) && typeof value.read === "boolean" && Number.isFinite(value.at));
+  value === true ||
+  (isPlainObject(value) &&
+    typeof value.read === "boolean" &&
+    Number.isFinite(value.at) &&
+    isTextOrAbsent(value, "canvasId") &&
+    isTextOrAbsent(value, "body"));
 
-/** A record without a usable time is kept as the oldest of all. */
-const mendReceipt = (value: unknown): ReadReceipt | null => {
+const isTextOrAbsent = (record: PlainObject, field: string): boolean =>
+  !(field in record) || typeof record[field] === "string";
+
+/** A damaged record keeps what can be read of it. Without a usable time it is the oldest of all. */
+const readReceipt = (value: unknown): ReadReceipt | undefined => {
   if (isReceipt(value)) return value;
-  if (!isPlainObject(value)) return null;
-  return { ...value, read: value.read === true, at: Number.isFinite(value.at) ? Number(value.at) : 0 };
+  if (!isPlainObject(value)) return undefined;
+  const { read, at, canvasId, body, ...more } = value;
+  return {
+    ...more,
+    read: read === true,
+    at: Number.isFinite(at) ? Number(at) : 0,
+    ...(typeof canvasId === "string" && { canvasId }),
+    ...(typeof body === "string" && { body }),
+  };
 };

@@ -9,11 +9,13 @@ import { mergeReadReceiptMaps, mergeReadReceiptValue } from "./read-receipts.ts"
 const id = fc.constantFrom("a", "B", "constructor", "terminal:1", "terminal:2");
 const time = fc.integer({ min: 1, max: 4 });
 const text = fc.constantFrom("", "New reply", "Paris", "It is  Paris", "x".repeat(200), "🙂".repeat(180));
+// A field that is written without a value is gone once it went through the cloud.
+const written = fc.option(text, { nil: undefined });
 const optional = { requiredKeys: [] };
 
 const receipt = fc.oneof(
   fc.constant(true),
-  fc.record({ read: fc.boolean(), at: time, canvasId: id, body: text }, { requiredKeys: ["read", "at"] }),
+  fc.record({ read: fc.boolean(), at: time, canvasId: id, body: written }, { requiredKeys: ["read", "at"] }),
   fc.record({ read: fc.boolean() }),
 );
 

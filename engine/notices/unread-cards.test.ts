@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeReadReceipts, readReceiptEntry } from "./read-receipts.ts";
+import { mergeReadReceiptMaps, normalizeReadReceipts, type ReadReceipts, readReceiptEntry } from "./read-receipts.ts";
 import { completedUnreadNodeIds, computeUnread, unreadFromReceipts } from "./unread-cards.ts";
 
 const card = (id: string, more: object = {}) => ({ id, canvasId: "open", parentId: null, status: "done", ...more });
@@ -63,4 +63,19 @@ test("a new mark wins over every earlier one, also on a clock that runs behind",
   expect(marked).toEqual({ card: { read: false, at: 901, canvasId: "open" } });
   expect(normalizeReadReceipts(marked, { card: true }, 100)).toEqual({ card: { read: true, at: 902 } });
   expect(readReceiptEntry(null, "constructor", true, {}, 0)).toEqual({ constructor: { read: true, at: 1 } });
+});
+
+test("damaged receipts keep what can be read of them, and can be replaced", () => {
+  const damaged = {
+    gone: null,
+    fields: { read: false, at: 3, canvasId: 5, body: ["x"] },
+    time: { read: "yes", at: null, canvasId: "far canvas" },
+  };
+  const receipts = mergeReadReceiptMaps(damaged);
+  expect(receipts).toEqual({ fields: { read: false, at: 3 }, time: { read: false, at: 0, canvasId: "far canvas" } });
+  expect([...unreadFromReceipts([], damaged).unreadNodeCanvasIds]).toEqual([["time", "far canvas"]]);
+  for (const id of ["gone", "time"]) {
+    const stored = damaged as unknown as ReadReceipts;
+    expect(readReceiptEntry(stored, id, true, {}, 9)).toEqual({ [id]: { read: true, at: 9 } });
+  }
 });

@@ -1,5 +1,5 @@
 import { ownField } from "#engine/shared/plain-data.ts";
-import { isReadReceipt, mergeReadReceiptMaps, type ReadReceipts } from "./read-receipts.ts";
+import { isReadReceipt, mergeReadReceiptMaps, type ReadReceipts, unreadMarks } from "./read-receipts.ts";
 
 /** What is read here of a card. */
 export interface UnreadCard {
@@ -34,14 +34,15 @@ export const completedUnreadNodeIds = (cards: Iterable<UnreadCard>, receipts: Re
 /** The unread state of all canvases, from the summaries of all cards. */
 export const unreadFromReceipts = (
   cards: Iterable<UnreadCard & { readonly canvasId: string }>,
-  receipts: ReadReceipts,
+  receiptsValue: unknown,
 ): UnreadState => {
+  const receipts = mergeReadReceiptMaps(receiptsValue);
   const all = [...cards];
   const known = new Set(all.map((card) => card.id));
   const completed = completedUnreadNodeIds(all, receipts);
   const unread = new Map([
     ...all.filter((card) => completed.has(card.id)).map((card) => [card.id, card.canvasId] as const),
-    ...unreadMarks(receipts).filter(([nodeId]) => !known.has(nodeId)),
+    ...[...unreadMarks(receipts)].filter(([nodeId]) => !known.has(nodeId)),
   ]);
   return { newlyCompletedNodeIds: new Set(unread.keys()), unreadNodeCanvasIds: unread };
 };
@@ -76,9 +77,3 @@ export const computeUnread = (
     unreadNodeCanvasIds: sameMap ? unread : next,
   };
 };
-
-/** The cards that the user marked unread, each with its canvas. */
-const unreadMarks = (receipts: ReadReceipts): readonly (readonly [nodeId: string, canvasId: string])[] =>
-  Object.entries(receipts).flatMap(([nodeId, receipt]) =>
-    receipt !== true && !receipt.read && receipt.canvasId ? [[nodeId, receipt.canvasId] as const] : [],
-  );

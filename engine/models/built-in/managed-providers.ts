@@ -6,7 +6,7 @@ import {
   catalogReasoning,
   catalogWebSearch,
 } from "../catalog/model-catalog.ts";
-import { groupDatedModels, groupGeminiModels, sortBuiltInModels } from "../catalog/model-grouping.ts";
+import { groupDatedModels, groupGeminiModels, sortBuiltInModels, undatedModelIds } from "../catalog/model-grouping.ts";
 import { filterBuiltInModels } from "../catalog/offered-models.ts";
 import { rememberModelAliases } from "../catalog/remembered-candidates.ts";
 import type { ProviderConfig, ProviderType } from "../provider-config.ts";
@@ -38,11 +38,9 @@ export const buildManagedProvider = (id: string, models?: readonly string[]): Ma
   const entry = requireBuiltInProvider(id);
   const served = catalogModels(entry);
   if (served) {
+    const ids = served.map((model) => model.id);
     return curateManagedModels({
-      ...managedProvider(
-        entry,
-        served.map((model) => model.id),
-      ),
+      ...managedProvider(entry, ids),
       modelAliases: catalogAliases(served),
       catalogReasoning: catalogReasoning(served),
       catalogWebSearch: catalogWebSearch(entry.slug, served),
@@ -77,7 +75,7 @@ const listedModels = (entry: BuiltInProviderEntry, models: readonly string[] | u
   // The fixed list alone teaches nothing, and must not replace what a listing told before.
   if (models) rememberModelAliases(id, groups);
   if (models?.length === 0) return [];
-  const undated = [...groupDatedModels(fallbackModels).keys()];
+  const undated = undatedModelIds(fallbackModels);
   const ordered = sortBuiltInModels(id, [...groups.keys()], undated);
   return ordered.length > 0 ? ordered : undated;
 };

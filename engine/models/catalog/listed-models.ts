@@ -1,7 +1,13 @@
 import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
 import { arkVendorProviders, type BuiltInProviderEntry } from "../built-in/provider-table.ts";
 import { modelVendorOf } from "../model-vendors.ts";
-import { groupDatedModels, groupGeminiModels, orderModels, sortBuiltInModels } from "./model-grouping.ts";
+import {
+  groupDatedModels,
+  groupGeminiModels,
+  orderModels,
+  sortBuiltInModels,
+  undatedModelIds,
+} from "./model-grouping.ts";
 import { filterFallbackModels, isListedClaudeModel, isListedOpenAiModel } from "./offered-models.ts";
 import { rememberModelAliases } from "./remembered-candidates.ts";
 
@@ -18,7 +24,7 @@ export const modelsOfListing = (entry: BuiltInProviderEntry, listing: readonly u
   }
   const groups = groupDatedModels(offeredIds(entry, textsOf(models.map((model) => model.id))));
   rememberModelAliases(id, groups);
-  return sortBuiltInModels(id, [...groups.keys(), ...fallbackModels], undatedFallbacks(entry));
+  return sortBuiltInModels(id, [...groups.keys(), ...fallbackModels], undatedModelIds(fallbackModels));
 };
 
 /** The models of the providers that share the Ark route, by provider id. Providers without any have no entry. */
@@ -34,10 +40,6 @@ const offeredIds = ({ id, slug, fallbackModels }: BuiltInProviderEntry, ids: rea
   return filterFallbackModels(id, ids);
 };
 
-const undatedFallbacks = (entry: BuiltInProviderEntry): readonly string[] => [
-  ...groupDatedModels(entry.fallbackModels).keys(),
-];
-
 /** An endpoint has an id that says nothing: its display name tells the vendor and the model that it is offered as. */
 const arkVendorModels = (entry: BuiltInProviderEntry, models: readonly PlainObject[]): readonly string[] => {
   const names = new Map(
@@ -46,7 +48,7 @@ const arkVendorModels = (entry: BuiltInProviderEntry, models: readonly PlainObje
   const ids = [...names.keys()].filter((id) => modelVendorOf(names.get(id) ?? id).id === entry.modelVendor);
   const groups = groupDatedModels(ids, names);
   rememberModelAliases(entry.id, groups);
-  return orderModels([...groups.keys()], undatedFallbacks(entry));
+  return orderModels([...groups.keys()], undatedModelIds(entry.fallbackModels));
 };
 
 /** The Ark models for chat. Any endpoint may serve one too. */

@@ -1,3 +1,4 @@
+import { groupBy } from "#engine/shared/group-by.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import {
   builtInGeminiModels,
@@ -20,7 +21,7 @@ export const groupDatedModels = (
   ids: readonly string[],
   displayNames: ReadonlyMap<string, string | undefined> = new Map(),
 ): ModelCandidates => {
-  const groups = Map.groupBy(distinctIds(ids), (id) => undatedModelId(displayNames.get(id)?.trim() || id));
+  const groups = groupBy(distinctIds(ids), (id) => undatedModelId(displayNames.get(id)?.trim() || id));
   return new Map(
     Array.from(groups, ([name, releases]) => [
       name,
@@ -29,18 +30,21 @@ export const groupDatedModels = (
   );
 };
 
+/** The names under which the models are offered, each once. */
+export const undatedModelIds = (ids: readonly string[]): readonly string[] => [...groupDatedModels(ids).keys()];
+
 /** Gathers the releases of each Gemini model of `order` under its base id, which comes first. */
 export const groupGeminiModels = (
   ids: readonly string[],
   order: readonly string[] = builtInGeminiModels,
-): ModelCandidates => Map.groupBy(sortGeminiModels(ids, order), geminiBaseModelId);
+): ModelCandidates => groupBy(sortGeminiModels(ids, order), geminiBaseModelId);
 
 /** In the order of their base ids; ids of other models are dropped. */
 export const sortGeminiModels = (
   ids: readonly string[],
   order: readonly string[] = builtInGeminiModels,
 ): readonly string[] => {
-  const releases = Map.groupBy(distinctIds(ids), geminiBaseModelId);
+  const releases = groupBy(distinctIds(ids), geminiBaseModelId);
   return order.flatMap((base) => orderModels(releases.get(base) ?? [], [base]));
 };
 

@@ -76,13 +76,8 @@ export const geminiEffortProfile = (baseName: string): ReasoningEffortProfile | 
 };
 
 /** Some vendors write the point of a version as "-" or "_". */
-const hasStem = (baseName: string, stem: string): boolean => {
-  const start = baseName.slice(0, stem.length);
-  const sameStart = [...stem].every((character, index) =>
-    character === "." ? /[._-]/.test(start[index] ?? "") : character === start[index],
-  );
-  return sameStart && /^(?:[._-]|$)/.test(baseName.slice(stem.length));
-};
+const hasStem = (baseName: string, stem: string): boolean =>
+  new RegExp(`^${stem.replaceAll(".", "[._-]")}(?:[._-]|$)`).test(baseName);
 
 /** By the base name without its date. */
 const arkProfiles: ReadonlyMap<string, ReasoningEffortProfile> = new Map([
@@ -119,5 +114,6 @@ const proxyProfiles: ReadonlyMap<
 
 export const builtInVendorEffort = (slug: string, modelId: string): ReasoningEffortProfile | undefined => {
   const vendor = proxyProfiles.get(slug);
-  return vendor?.models?.includes(modelId.toLowerCase()) === false ? undefined : vendor?.profile;
+  const offersChoice = !vendor?.models || vendor.models.includes(modelId.toLowerCase());
+  return offersChoice ? vendor?.profile : undefined;
 };
