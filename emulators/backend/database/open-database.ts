@@ -1,0 +1,47 @@
+import { join } from "node:path";
+import type { Caller, Database, Sql } from "../backend-parts.ts";
+import { startBackgroundWork } from "./background-work.ts";
+import { claimFolder } from "./claim-folder.ts";
+import { startPostgres } from "./start-postgres.ts";
+
+/** Opens the hosted backend's database: in the folder, which survives a restart, or in memory. */
+export const openDatabase = async ({ folder }: { readonly folder?: string | undefined } = {}): Promise<Database> => {
+  const release = folder ? claimFolder(folder) : () => undefined;
+  const postgres = await startPostgres(folder && join(folder, "postgres")).catch((error: unknown) => {
+    release();
+    throw error;
+  });
+
+  const transaction = <Result>(work: (sql: Sql) => Promise<Result>): Promise<Result> =>
+    postgres.transaction(({ query }) =>
+      work({
+        query: async <Row>(text: string, values: readonly unknown[] = []) => {
+          const { rows, affectedRows = 0 } = await query<Row>(text, [...values]);
+          return { rows, affectedRows };
+        },
+      }),
+    );
+
+  const stopBackgroundWork = startBackgroundWork(postgres);
+  return {
+    as: (caller, work) =>
+      transaction(async (sql) => {
+        await sql.query("select set_config('role', $1, true), set_config('request.jwt.claims', $2, true)", [
+          caller.role,
+          JSON.stringify(claimsOf(caller)),
+        ]);
+        return work(sql);
+      }),
+    asService: transaction,
+    close: async () => {
+      stopBackgroundWork();
+      await postgres.close();
+      release();
+    },
+  };
+};
+
+const claimsOf = (caller: Caller) =>
+  caller.role === "anon"
+    ? { role: "anon" }
+    : { ...caller.claims, sub: caller.userId, email: caller.email, role: "authenticated" };
