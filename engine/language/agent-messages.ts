@@ -44,7 +44,7 @@ export const agentMessageTranslations: readonly (readonly [chinese: string, engl
   ],
   [
     "续聊固定使用原 Session 工作目录，不能切换；继承可读取的权限模式与思考程度，不修改 CLI 全局设置。",
-    "Continuing always uses the working directory of the original session, which cannot be changed. The permission mode and reasoning effort are carried over where they can be read. The global settings of the CLI are not modified.",
+    "The conversation always continues in the working directory of the original session, which cannot be changed. The permission mode and reasoning effort are carried over where they can be read. The global settings of the CLI are not modified.",
   ],
   [
     "部分历史输入不是文本，画布使用占位符；原上下文由 Codex 分支保留。",
@@ -52,11 +52,11 @@ export const agentMessageTranslations: readonly (readonly [chinese: string, engl
   ],
   [
     "检测到上下文压缩；续聊使用 Codex 保存的压缩后上下文。",
-    "The context was compacted. Continuing uses the compacted context that Codex saved.",
+    "The context was compacted. The conversation continues from the compacted context that Codex saved.",
   ],
   [
     "工具调用、推理内部记录等未转换成聊天正文；续聊依赖原 Codex 上下文。",
-    "Tool calls, internal reasoning records and the like were not turned into chat text. Continuing relies on the original Codex context.",
+    "Tool calls, internal reasoning records and the like were not turned into chat text. The conversation continues from the original Codex context.",
   ],
   [
     "原 session 正在执行，当前内容尚未完成，暂不能从该轮次继续。",
@@ -133,7 +133,7 @@ export const agentMessageTranslations: readonly (readonly [chinese: string, engl
   ],
   [
     "导入会话的续聊标识已失效，请重新导入；不会用不完整正文代替原上下文",
-    "The ID for continuing the imported session is no longer valid. Import the session again. Incomplete text will not take the place of the original context.",
+    "The ID for continuing the imported session is no longer valid. Import the session again. Incomplete text will not be used in place of the original context.",
   ],
   ["Codex 未返回有效 thread id", "Codex did not return a valid thread ID."],
   ["无效的 Codex 代理地址", "Invalid Codex proxy address."],
@@ -185,7 +185,7 @@ export const agentMessageTranslations: readonly (readonly [chinese: string, engl
     "若仍失败，请检查代理连通性、网络出口、账号权限及服务地区支持；此提示不代表需要重新登录。",
     "If it still fails, check the proxy connection, your outbound network, your account permissions and whether the service supports your region. This message does not mean that you have to sign in again.",
   ],
-  ["Codex 正在连接或断开，请稍后保存代理", "Codex is connecting or disconnecting. Save the proxy in a moment."],
+  ["Codex 正在连接或断开，请稍后保存代理", "Codex is connecting or disconnecting. Wait a moment, then save the proxy."],
   ["请先完成或取消正在进行的 Codex 登录", "Finish or cancel the Codex sign-in that is in progress first."],
   ["Codex 代理已保存，正在重新连接…", "Codex proxy saved. Reconnecting…"],
   [

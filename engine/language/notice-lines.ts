@@ -51,9 +51,9 @@ export interface NoticePiece {
 export const splitCompactionNotices = (text: string): readonly NoticePiece[] => {
   let fence = "";
   return text.split(/(\r?\n)/).map((piece) => {
-    const inCode = fence !== "" || fencePattern.test(piece);
+    const notice = fence === "" && compactedForms.includes(piece.trim());
     fence = fenceAfter(fence, piece);
-    return { text: piece, notice: !inCode && compactedForms.includes(piece.trim()) };
+    return { text: piece, notice };
   });
 };
 
