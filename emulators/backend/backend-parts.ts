@@ -11,7 +11,7 @@ export interface Sql {
   query<Row = Readonly<Record<string, unknown>>>(
     text: string,
     values?: readonly unknown[],
-  ): Promise<{ readonly rows: readonly Row[]; readonly affectedRows: number }>;
+  ): Promise<{ readonly rows: readonly Row[] }>;
 }
 
 export interface Database {

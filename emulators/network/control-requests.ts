@@ -44,18 +44,23 @@ const parseRules = (text: string): readonly FaultRule[] | null => {
   }
 };
 
-/** Names that a rule does not have are refused, since a misspelt fault would silently be none. */
+/** Names that a rule does not have are refused, since a misspelt fault would silently be none, or hit every request. */
 const isRule = (value: unknown): value is FaultRule => {
   if (!isPlainObject(value) || !isPlainObject(value.match)) return false;
   const { match, answer, drop, ...numbers } = value;
   return (
-    Object.values(match).every((part) => typeof part === "string") &&
-    (answer === undefined || (isPlainObject(answer) && isStatus(answer.status))) &&
+    Object.entries(match).every(([name, part]) => matchFields.has(name) && typeof part === "string") &&
+    (answer === undefined || (isPlainObject(answer) && isAnswer(answer))) &&
     (drop === undefined || drop === "before" || drop === "after") &&
     Object.entries(numbers).every(([name, number]) => numberFields.has(name) && typeof number === "number")
   );
 };
 
-const numberFields: ReadonlySet<string> = new Set(["times", "forMs", "delayMs", "cutAfterBytes", "stallMs"]);
+const isAnswer = ({ status, ...others }: Readonly<Record<string, unknown>>): boolean =>
+  Number.isInteger(status) &&
+  Number(status) >= 200 &&
+  Number(status) <= 599 &&
+  Object.keys(others).every((name) => name === "headers" || name === "body");
 
-const isStatus = (value: unknown): boolean => Number.isInteger(value) && Number(value) >= 200 && Number(value) <= 599;
+const matchFields: ReadonlySet<string> = new Set(["host", "method", "path"]);
+const numberFields: ReadonlySet<string> = new Set(["times", "forMs", "delayMs", "cutAfterBytes", "stallMs"]);

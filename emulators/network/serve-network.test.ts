@@ -108,7 +108,14 @@ test("tests in other processes set faults and read what was received", async () 
   const headers = { "content-type": "application/json" };
   const rule = JSON.stringify({ match: { path: "/x" }, answer: { status: 418 } });
   expect((await control("/faults", { method: "POST", headers, body: rule })).status).toBe(200);
-  for (const body of ["{", "[{}]", '{"match":{},"delay":5}', '{"match":{},"answer":{"status":"503"}}']) {
+  const wrong = [
+    "{",
+    "[{}]",
+    '{"match":{},"delay":5}',
+    '{"match":{"url":"/x"}}',
+    '{"match":{},"answer":{"status":"503"}}',
+  ];
+  for (const body of wrong) {
     expect((await control("/faults", { method: "POST", headers, body })).status).toBe(400);
   }
   expect(await ask("/x")).toBe("418 ");
@@ -118,12 +125,12 @@ test("tests in other processes set faults and read what was received", async () 
 });
 
 test("pages from elsewhere get no answer", async () => {
-  const status = async (origin: string) =>
-    (await fetch(`${network.routes[gateway]}/x`, { headers: { origin } })).status;
-  expect(await status("https://example.com")).toBe(403);
-  expect(await status("http://localhost.example.com")).toBe(403);
-  expect(await status("http://localhost:5173")).toBe(201);
-  expect(await status("capacitor://localhost")).toBe(201);
+  const status = async (headers: HeadersInit) => (await fetch(`${network.routes[gateway]}/x`, { headers })).status;
+  expect(await status({ origin: "https://example.com" })).toBe(403);
+  expect(await status({ origin: "http://localhost.example.com" })).toBe(403);
+  expect(await status({ "sec-fetch-site": "cross-site" })).toBe(403);
+  expect(await status({ origin: "http://localhost:5173", "sec-fetch-site": "cross-site" })).toBe(201);
+  expect(await status({ origin: "capacitor://localhost" })).toBe(201);
 });
 
 test("web sockets reach their host, and can be refused or cut", async () => {
@@ -144,6 +151,16 @@ test("web sockets reach their host, and can be refused or cut", async () => {
   expect(await talk()).toEqual(["Unexpected server response: 503", "1006"]);
   network.faults.add({ match: { path: "/live" }, times: 1, cutAfterBytes: `${gateway}/live`.length });
   expect(await talk()).toEqual([`${gateway}/live`, "1006"]);
+});
+
+test("closing does not wait for web sockets that a fault holds up", async () => {
+  const other = await serveNetwork([echo]);
+  other.faults.add({ match: {}, delayMs: 60_000 });
+  const socket = new WebSocket(`${other.routes[gateway]?.replace("http", "ws")}/live`);
+  const refused = new Promise((done) => void socket.on("error", done));
+  await vi.waitFor(() => expect(other.faults.received()).toHaveLength(1));
+  await other.close();
+  await refused;
 });
 
 test("in the same process, waits follow the test's clock and an abort ends them", async () => {

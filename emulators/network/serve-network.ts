@@ -67,6 +67,7 @@ export const serveNetwork = async (hosts: readonly EmulatedHost[], port = 0): Pr
     if (!target?.host.openSocket) return socket.destroy();
     const request = new Request(target.origin + rest, { headers: headersOf(incoming) });
     sockets.open(target.host, request, { incoming, socket, head }).catch((error: unknown) => {
+      if (socket.destroyed) return;
       console.error(`The emulated ${target.host.name} failed at the web socket ${request.url}`, error);
       socket.destroy();
     });

@@ -20,10 +20,17 @@ interface Upgrade {
 
 export const createSocketDoor = (faults: FaultBook): SocketDoor => {
   const server = new WebSocketServer({ noServer: true });
+  const connections = new Set<Duplex>();
   const open: SocketDoor["open"] = async (host, request, { incoming, socket, head }) => {
+    const closed = new AbortController();
+    connections.add(socket);
     socket.on("error", () => socket.destroy());
+    socket.on("close", () => {
+      connections.delete(socket);
+      closed.abort();
+    });
     const { request: received, fault, answered } = faults.receive(describeRequest(host, request, null));
-    if (fault?.delayMs) await pause(fault.delayMs);
+    if (fault?.delayMs) await pause(fault.delayMs, closed.signal);
     if (fault?.drop) return void socket.destroy();
     if (fault?.answer) {
       answered(fault.answer.status);
@@ -32,14 +39,14 @@ export const createSocketDoor = (faults: FaultBook): SocketDoor => {
     await fault?.before?.(received);
     server.handleUpgrade(incoming, socket, head, (client) => {
       answered(101);
-      host.openSocket?.(peerOf(client, fault), request);
+      host.openSocket?.(peerOf(client, fault, closed.signal), request);
     });
   };
 
   return {
     open,
     close: () => {
-      for (const client of server.clients) client.terminate();
+      for (const socket of connections) socket.destroy();
     },
   };
 };
@@ -47,14 +54,14 @@ export const createSocketDoor = (faults: FaultBook): SocketDoor => {
 const refusal = (status: number): string =>
   `HTTP/1.1 ${status} Refused\r\nconnection: close\r\ncontent-length: 0\r\n\r\n`;
 
-const peerOf = (client: WebSocket, fault: FaultRule | undefined): WebSocketPeer => {
+const peerOf = (client: WebSocket, fault: FaultRule | undefined, closed: AbortSignal): WebSocketPeer => {
   let left = fault?.cutAfterBytes ?? Number.POSITIVE_INFINITY;
   let sending = Promise.resolve();
   client.on("error", () => client.terminate());
   return {
     send: (message) => {
       sending = sending.then(async () => {
-        if (fault?.stallMs) await pause(fault.stallMs);
+        if (fault?.stallMs) await pause(fault.stallMs, closed).catch(() => undefined);
         left -= Buffer.byteLength(message);
         if (left < 0) client.terminate();
         else client.send(message);

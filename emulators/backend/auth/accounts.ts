@@ -17,8 +17,8 @@ export interface Session {
 export interface AccountBook {
   /** The latest signed in first. */
   list(): Promise<readonly Account[]>;
-  create(person?: Partial<Person>): Promise<Account>;
-  find(id: string): Promise<Account | null>;
+  /** Of the person given, or of one made up. */
+  create(person?: Person): Promise<Account>;
   openSession(account: Account, clientId: string | null): Promise<{ session: Session; refreshToken: string }>;
   /** Trades a refresh token for the next one, once. */
   renew(refreshToken: string, clientId: string | null): Promise<{ session: Session; refreshToken: string } | Refusal>;
@@ -39,20 +39,14 @@ export const createAccountBook = (database: Database): AccountBook => ({
   create: (person) =>
     database.asService(async (sql) => {
       const taken = await sql.query<{ email: string }>(`select email from auth.users`);
-      const madeUp = makeUpPerson(new Set(taken.rows.map(({ email }) => email)));
-      const account = { id: randomUUID(), ...madeUp, ...person };
+      const { name, email } = person ?? makeUpPerson(new Set(taken.rows.map((row) => row.email)));
+      const account = { id: randomUUID(), name, email };
       await sql.query(`insert into auth.users (id, email, name) values ($1, $2, $3)`, [
         account.id,
         account.email,
         account.name,
       ]);
       return account;
-    }),
-
-  find: (id) =>
-    database.asService(async (sql) => {
-      const { rows } = await sql.query<Account>(`select id, email, name from auth.users where id::text = $1`, [id]);
-      return rows[0] ?? null;
     }),
 
   openSession: (account, clientId) =>
@@ -69,14 +63,14 @@ export const createAccountBook = (database: Database): AccountBook => ({
 
   renew: (refreshToken, clientId) =>
     database.asService(async (sql) => {
-      const { rows } = await sql.query<{ session_id: string; used: boolean } & Account>(
-        `select session_id, used, users.id, email, name from auth.refresh_tokens
+      const { rows } = await sql.query<{ session_id: string; client_id: string | null; used: boolean } & Account>(
+        `select session_id, client_id, used, users.id, email, name from auth.refresh_tokens
          join auth.sessions on sessions.id = session_id join auth.users on users.id = user_id
-         where digest = $1 and client_id is not distinct from $2`,
-        [digestOf(refreshToken), clientId],
+         where digest = $1`,
+        [digestOf(refreshToken)],
       );
       const found = rows[0];
-      if (!found) return "unknown";
+      if (!found || found.client_id !== clientId) return "unknown";
       if (found.used) return "used";
       await sql.query(`update auth.refresh_tokens set used = true where digest = $1`, [digestOf(refreshToken)]);
       const account = { id: found.id, email: found.email, name: found.name };

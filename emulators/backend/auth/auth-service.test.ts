@@ -65,6 +65,8 @@ const readCanvases = async (token: string): Promise<number> => {
 };
 
 test("one press signs a new person in, and the same person is offered the next time", async () => {
+  const readPage = async () => await (await network.fetch(startUrl())).text();
+  expect(await readPage()).toContain("<h1>Create your account</h1>");
   const callback = await press("new");
   expect(callback.get("state")).toBe("the state");
   const code = callback.get("code") ?? "";
@@ -80,7 +82,8 @@ test("one press signs a new person in, and the same person is offered the next t
   expect(await readCanvases(body.access_token)).toBe(200);
 
   expect(await exchange(code)).toMatchObject({ status: 400, body: { error: "invalid_grant" } });
-  const page = await (await network.fetch(startUrl())).text();
+  const page = await readPage();
+  expect(page).toContain("<h1>Choose an account</h1>");
   expect(page).toContain(claims.email);
   const again = await exchange((await press(claims.sub)).get("code") ?? "");
   expect(JSON.parse(atob(again.body.access_token.split(".")[1])).sub).toBe(claims.sub);

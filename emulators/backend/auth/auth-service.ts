@@ -1,5 +1,6 @@
 import { backendAnonKey, directBackendUrl, oauthClientId } from "#engine/shared/build-settings.ts";
 import type { Caller, Database } from "../backend-parts.ts";
+import { languageOfBrowser } from "../site/page.ts";
 import { type Account, type AccountBook, createAccountBook, type Session } from "./accounts.ts";
 import { createSignIn, type SignIn } from "./sign-in.ts";
 import { createTokenSigner } from "./signed-tokens.ts";
@@ -63,7 +64,7 @@ export const createAuth = (database: Database, secret: Uint8Array): AuthService 
           return Response.json({ name: "GoTrue", version: "emulated", description: "Accounts on this machine" });
         case "GET /oauth/authorize":
         case "POST /oauth/authorize":
-          return await signIn.answer(request, searchParams, { language: languageOf(request), mode: "sign-in" });
+          return await signIn.answer(request, searchParams, { language: languageOfBrowser(request), mode: "sign-in" });
         case "POST /oauth/token":
           return await oauthToken(request, accounts, signIn, issue);
         case "POST /token":
@@ -107,6 +108,3 @@ export const createAuth = (database: Database, secret: Uint8Array): AuthService 
 
 const notHere = ({ method }: Request): Response =>
   Response.json({ code: 404, error_code: "not_found", msg: `No ${method} here` }, { status: 404 });
-
-const languageOf = (request: Request): "en" | "zh-CN" =>
-  /^\s*zh/i.test(request.headers.get("accept-language") ?? "") ? "zh-CN" : "en";

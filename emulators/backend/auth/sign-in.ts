@@ -1,4 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
+import { pickLanguage } from "#engine/language/language-store.ts";
+import type { Language } from "#engine/shared/language-choice.ts";
 import { choicePage } from "../site/choice-page.ts";
 import { strayPage } from "../site/stray-page.ts";
 import type { Account, AccountBook } from "./accounts.ts";
@@ -22,7 +24,7 @@ export interface CodeHolder extends Pick<AuthorizeRequest, "clientId" | "redirec
 }
 
 export interface SignInView {
-  readonly language: "en" | "zh-CN";
+  readonly language: Language;
   readonly mode: "sign-in" | "add-account";
 }
 
@@ -30,8 +32,8 @@ export const createSignIn = (accounts: AccountBook): SignIn => {
   const codes = new Map<string, { account: Account; request: AuthorizeRequest; until: number }>();
   const newcomers = new Map<string, Promise<Account>>();
 
-  const chosenAccount = (choice: string, { challenge }: AuthorizeRequest): Promise<Account | null> => {
-    if (choice !== "new") return accounts.find(choice);
+  const chosenAccount = async (choice: string, { challenge }: AuthorizeRequest): Promise<Account | undefined> => {
+    if (choice !== "new") return (await accounts.list()).find(({ id }) => id === choice);
     // A quick finger presses twice and still means one account.
     const newcomer = newcomers.get(challenge) ?? accounts.create();
     newcomers.set(challenge, newcomer);
@@ -45,7 +47,7 @@ export const createSignIn = (accounts: AccountBook): SignIn => {
       if ("returnTo" in asked) return leaveFor(asked.returnTo);
       const choice = request.method === "POST" ? new URLSearchParams(await request.text()).get("account") : null;
       if (choice === "none") {
-        const error_description = view.language === "en" ? "You chose not to sign in now" : "你选择了暂不登录";
+        const error_description = pickLanguage(view.language, "你选择了暂不登录", "You chose not to sign in now");
         return leaveFor(callbackUrl(asked, { error: "access_denied", error_description }));
       }
       const account = choice === null ? null : await chosenAccount(choice, asked);

@@ -1,10 +1,19 @@
 import { readFileSync } from "node:fs";
+import type { Language } from "#engine/shared/language-choice.ts";
 import { Html, html } from "./html.ts";
 
-export type PageLanguage = "en" | "zh-CN";
+export interface SitePage {
+  readonly title: string;
+  readonly text: string;
+  readonly content?: Html;
+  readonly status?: number;
+}
 
 /** A whole page of the product's site, in the app's own look. */
-export const pageResponse = (language: PageLanguage, title: string, content: Html, status = 200): Response => {
+export const pageResponse = (
+  language: Language,
+  { title, text, content = html``, status = 200 }: SitePage,
+): Response => {
   const page = html`<!doctype html>
 <html lang="${language}">
 <head>
@@ -18,6 +27,8 @@ export const pageResponse = (language: PageLanguage, title: string, content: Htm
 <body>
 <main class="site">
 <header class="site-head"><span aria-hidden="true">${logo}</span>Mossferry</header>
+<h1>${title}</h1>
+<p class="site-text">${text}</p>
 ${content}
 </main>
 </body>
@@ -27,6 +38,10 @@ ${content}
     headers: { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" },
   });
 };
+
+/** For addresses that do not say it themselves. */
+export const languageOfBrowser = (request: Request): Language =>
+  /^\s*zh/i.test(request.headers.get("accept-language") ?? "") ? "zh-CN" : "en";
 
 const partOf = (file: string): Html => new Html(readFileSync(new URL(file, import.meta.url), "utf8"));
 const logo = partOf("../../../page/styles/logo.svg");

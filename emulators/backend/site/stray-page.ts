@@ -1,10 +1,11 @@
-import { html } from "./html.ts";
-import { type PageLanguage, pageResponse } from "./page.ts";
+import { pickLanguage } from "#engine/language/language-store.ts";
+import type { Language } from "#engine/shared/language-choice.ts";
+import { pageResponse } from "./page.ts";
 
 /** For sign-in links that do not come from the app. */
-export const strayPage = (language: PageLanguage): Response => {
-  const english = language === "en";
-  const title = english ? "This sign-in link is not complete" : "登录链接不完整";
-  const advice = english ? "Return to the app and start the sign-in there." : "请回到应用，从那里开始登录。";
-  return pageResponse(language, title, html`<h1>${title}</h1><p class="site-text">${advice}</p>`, 400);
-};
+export const strayPage = (language: Language): Response =>
+  pageResponse(language, {
+    title: pickLanguage(language, "登录链接不完整", "This sign-in link is not complete"),
+    text: pickLanguage(language, "请回到应用，从那里开始登录。", "Return to the app and start the sign-in there."),
+    status: 400,
+  });

@@ -20,8 +20,8 @@ export const folderListing = (objects: readonly StoredObject[], wanted: ListRequ
   const entries = new Map<string, FolderEntry>();
   for (const { id, name: path, metadata, created_at, updated_at } of objects) {
     const [name = "", ...deeper] = path.slice(wanted.folder.length).split("/");
-    const isObject = deeper.length === 0;
-    entries.set(name, isObject ? { name, id, metadata, created_at, updated_at } : { ...folderFields, name });
+    if (deeper.length === 0) entries.set(name, { name, id, metadata, created_at, updated_at });
+    else entries.set(`${name}/`, { ...folderFields, name });
   }
   const { column, descending, offset, limit } = wanted;
   const sortKey = (entry: FolderEntry): string =>

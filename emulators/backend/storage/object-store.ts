@@ -51,25 +51,23 @@ export const createObjectStore = (database: Database, files: ObjectFiles): Objec
   return {
     save: async (caller, place, upload, replace) => {
       const version = await files.write(upload.bytes);
-      try {
-        const saved = await database.as(caller, async (sql) => {
-          const previous = await visible(sql, place);
-          const metadata = metadataOf(upload, version);
-          const { rows } = await sql.query<{ id: string }>(replace ? upsert : insert, [
-            place.bucket,
-            place.name,
-            caller.role === "authenticated" ? caller.userId : null,
-            version,
-            JSON.stringify(metadata),
-          ]);
-          return { id: rows[0]?.id ?? "", previous };
-        });
-        if (saved.previous) await files.remove(saved.previous.version);
-        return { id: saved.id };
-      } catch (error) {
+      const work = async (sql: Sql) => {
+        const previous = await visible(sql, place);
+        const { rows } = await sql.query<{ id: string }>(replace ? upsert : insert, [
+          place.bucket,
+          place.name,
+          caller.role === "authenticated" ? caller.userId : null,
+          version,
+          JSON.stringify(metadataOf(upload, version)),
+        ]);
+        return { id: rows[0]?.id ?? "", previous };
+      };
+      const { id, previous } = await database.as(caller, work).catch(async (error: unknown) => {
         await files.remove(version);
         throw error;
-      }
+      });
+      if (previous) await files.remove(previous.version);
+      return { id };
     },
 
     read: (caller, place) => {

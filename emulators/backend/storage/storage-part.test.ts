@@ -112,7 +112,9 @@ test("what is no object gets an error the clients know", async () => {
     const response = await fetch(`${base()}${path}`, { headers, ...init });
     return [response.status, (await response.json()).statusCode];
   };
-  expect(await status(`/object/attachments/${id}/%00`, { method: "POST", body: "x" })).toEqual([400, "400"]);
+  for (const name of ["%00", "long".repeat(300)]) {
+    expect(await status(`/object/attachments/${id}/${name}`, { method: "POST", body: "x" })).toEqual([400, "400"]);
+  }
   for (const name of ["%00", "%ff"]) expect(await status(`/object/attachments/${id}/${name}`)).toEqual([400, "400"]);
   expect(await status("/object/list/attachments", { method: "POST", body: "[" })).toEqual([400, "400"]);
   expect(await status("/nothing")).toEqual([400, "404"]);

@@ -90,7 +90,7 @@ const readPlace = (path: string): ObjectPlace => {
 const urlOf = ({ bucket, name }: ObjectPlace): string => `${bucket}/${name}`;
 
 const checkedName = (place: ObjectPlace): ObjectPlace => {
-  if (/^[\w/!\-.*'() &$@=;:+,?]+$/.test(place.name)) return place;
+  if (/^[\w/!\-.*'() &$@=;:+,?]{1,1024}$/.test(place.name)) return place;
   throw new StorageFailure("400", "InvalidKey", `Invalid key: ${place.name}`);
 };
 
