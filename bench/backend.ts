@@ -1,6 +1,9 @@
 import { type RestServer, serveRest } from "#emulators/backend/testing/rest-server.ts";
 
-/** What the emulated backend costs on top of its database: each request beside the same work as bare SQL. */
+/**
+ * What the emulated backend adds to its database: each request beside the same work as bare SQL and an HTTP exchange that
+ * does none.
+ */
 
 const cards = 10_000;
 const pageSize = 500;
@@ -40,15 +43,6 @@ const measure = async (work: () => Promise<number>): Promise<number> => {
   return (performance.now() - start) / requests;
 };
 
-const compare = async (name: string, emulator: () => Promise<number>, bare: () => Promise<number>): Promise<void> => {
-  await emulator();
-  await bare();
-  const [asked, direct] = [await measure(emulator), await measure(bare)];
-  console.log(
-    `${name}: ${asked.toFixed(2)} ms, bare SQL ${direct.toFixed(2)} ms, ratio ${(asked / direct).toFixed(2)}`,
-  );
-};
-
 const run = async ({ ada, database }: RestServer): Promise<void> => {
   for (let start = 0; start < cards; start += 1_000) {
     const { error } = await ada.client
@@ -61,12 +55,16 @@ const run = async ({ ada, database }: RestServer): Promise<void> => {
   const bare = <Row>(text: string, values: readonly unknown[]) =>
     database.asService(async (sql) => (await sql.query<Row>(text, values)).rows);
 
-  const empty = async () => {
-    for (let index = 0; index < writes; index += 1) await ada.client.from("no_such_table").select("*");
+  const exchange = async () => {
+    for (let index = 0; index < writes; index += 1) await ada.client.from("no_such_table").update(card(index));
     return writes;
   };
-  await empty();
-  console.log(`a request that needs no database: ${(await measure(empty)).toFixed(2)} ms, part of each below`);
+  const compare = async (name: string, emulator: () => Promise<number>, work: () => Promise<number>) => {
+    for (const warmUp of [exchange, emulator, work]) await warmUp();
+    const [asked, sql, http] = [await measure(emulator), await measure(work), await measure(exchange)];
+    const parts = `bare SQL ${sql.toFixed(2)} ms and an empty exchange ${http.toFixed(2)} ms`;
+    console.log(`${name}: ${asked.toFixed(2)} ms, ${parts}, ratio ${(asked / (sql + http)).toFixed(2)}`);
+  };
 
   for (const columns of ["id,updated_at,status", "*"]) {
     await compare(

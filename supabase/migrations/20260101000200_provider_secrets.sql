@@ -51,12 +51,12 @@ grant execute on function private.seal_api_key, private.open_api_key to authenti
 create view public.provider_secrets with (security_invoker = true) as
   select user_id, provider_id, scope, private.open_api_key(api_key) as api_key, updated_at
   from private.provider_secrets;
+alter view public.provider_secrets alter column user_id set default auth.uid();
 
 create function private.write_provider_secret() returns trigger
 language plpgsql set search_path = '' as $$
 begin
   if tg_op = 'INSERT' then
-    new.user_id := coalesce(new.user_id, auth.uid());
     insert into private.provider_secrets (user_id, provider_id, scope, api_key, updated_at)
     values (new.user_id, new.provider_id, new.scope, private.seal_api_key(new.api_key), new.updated_at);
     return new;

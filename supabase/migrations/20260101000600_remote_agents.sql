@@ -32,8 +32,9 @@ create table public.remote_agent_commands (
 );
 
 create index remote_agent_commands_by_device on public.remote_agent_commands (user_id, device_id, created_at);
-create index remote_agent_commands_queue on public.remote_agent_commands (user_id, device_id, position)
-  where state = 'queued';
+-- Computers ask for their open commands several times a second, among a month of finished ones.
+create index remote_agent_commands_open on public.remote_agent_commands (user_id, device_id, position)
+  where state in ('queued', 'running');
 create index remote_agent_commands_by_age on public.remote_agent_commands (created_at);
 
 -- Commands taken back before they arrived: a phone may give up on one that is still on its way.
@@ -63,15 +64,13 @@ language sql immutable set search_path = '' as $$
       select bool_and(command ->> field ~* '^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$')
       from unnest(array['id', 'deviceId', 'epoch', 'canvasId']) as field
     )
+    and command ->> 'action' in (
+      'start', 'send', 'steer', 'queue', 'cancel', 'answer', 'side-chat', 'transfer', 'append-input', 'remove-input',
+      'resume-queue', 'browse', 'command', 'prepare', 'settings'
+    )
     and case coalesce(command ->> 'engine', 'codex')
-      when 'codex' then command ->> 'action' in (
-        'start', 'send', 'steer', 'queue', 'cancel', 'answer', 'side-chat', 'transfer', 'append-input',
-        'remove-input', 'browse', 'command', 'prepare', 'settings'
-      )
-      when 'claude-code' then command ->> 'action' in (
-        'start', 'send', 'steer', 'queue', 'cancel', 'answer', 'side-chat', 'transfer', 'append-input',
-        'remove-input', 'browse', 'prepare', 'resume-queue'
-      )
+      when 'codex' then command ->> 'action' <> 'resume-queue'
+      when 'claude-code' then command ->> 'action' not in ('command', 'settings')
     end,
     false
   )
@@ -106,6 +105,7 @@ language plpgsql security definer set search_path = '' as $$
 declare
   caller constant uuid := auth.uid();
   command_id uuid;
+  withdrawn boolean;
   answer public.remote_agent_commands;
 begin
   if not private.is_remote_command(command) then
@@ -121,25 +121,19 @@ begin
   if found then
     return to_jsonb(answer);
   end if;
+  withdrawn := exists (select from private.withdrawn_commands where user_id = caller and id = command_id);
 
-  answer.state := 'queued';
   -- The lock keeps the computer from restarting between this look and the new row.
   perform from public.remote_agent_devices
   where user_id = caller and id = (command ->> 'deviceId')::uuid and epoch = (command ->> 'epoch')::uuid
   for share;
-  if not found then
-    answer.state := 'expired';
-  end if;
-  perform from private.withdrawn_commands where user_id = caller and id = command_id;
-  if found then
-    answer.state := 'cancelled';
-    answer.result := '{"deliveryCancelled": true}';
-  end if;
 
   insert into public.remote_agent_commands (user_id, id, device_id, epoch, canvas_id, payload, state, result)
   values (
     caller, command_id, (command ->> 'deviceId')::uuid, (command ->> 'epoch')::uuid, (command ->> 'canvasId')::uuid,
-    command, answer.state, answer.result
+    command,
+    case when withdrawn then 'cancelled' when found then 'queued' else 'expired' end,
+    case when withdrawn then '{"deliveryCancelled": true}'::jsonb end
   )
   returning * into answer;
   return to_jsonb(answer);

@@ -125,9 +125,12 @@ test("no table lacks its row rules, and nobody may do more than the clients need
   expect(open).toEqual([]);
 
   const granted = await ask(`
-    select distinct grantee || ' ' || table_schema || '.' || table_name as name from information_schema.table_privileges
-    where grantee in ('anon', 'PUBLIC') and table_schema in ('public', 'private')`);
+    select grantee::regrole || ' ' || relation.oid::regclass as name from pg_class as relation, aclexplode(relacl)
+    where relnamespace in ('public'::regnamespace, 'private'::regnamespace)
+      and (grantee in (0, 'anon'::regrole) or relkind = 'S' and grantee = 'authenticated'::regrole)`);
   expect(granted).toEqual([]);
+  const inner = await server.ada.client.schema("private").from("provider_secrets").select("*");
+  expect([inner.status, inner.error?.code]).toEqual([406, "PGRST106"]);
 
   const callable = await ask(`
     select role || ' ' || oid::regproc as name from pg_proc, unnest(array['anon', 'authenticated']) as role

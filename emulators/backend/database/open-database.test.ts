@@ -47,3 +47,17 @@ test("failed work leaves nothing behind, neither rows nor the caller's rights", 
   await expect(visitor).rejects.toThrow("permission denied");
   expect((await database.asService((sql) => sql.query("select * from auth.users"))).rows).toEqual([]);
 });
+
+test("any number of different statements can run, each with values of its own kinds", async () => {
+  const database = await openDatabase();
+  onTestFinished(() => database.close());
+  const values = [7, "ü", null, true, new Date(5), ["a", null], { b: [1] }];
+  const types = ["int", "text", "text", "bool", "timestamptz", "text[]", "jsonb"];
+  const kinds = types.map((type, index) => `$${index + 1}::${type} as "${index}"`);
+  await database.asService(async (sql) => {
+    for (let index = 0; index < 1_100; index += 1) {
+      const { rows } = await sql.query(`select ${kinds}, ${index} as last`, values);
+      expect(rows).toEqual([{ ...values, last: index }]);
+    }
+  });
+});

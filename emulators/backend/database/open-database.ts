@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { Caller, Database, Sql } from "../backend-parts.ts";
 import { startBackgroundWork } from "./background-work.ts";
 import { claimFolder } from "./claim-folder.ts";
+import { prepareStatements } from "./prepared-statements.ts";
 import { startPostgres } from "./start-postgres.ts";
 
 /** Opens the hosted backend's database: in the folder, which survives a restart, or in memory. */
@@ -12,12 +13,13 @@ export const openDatabase = async ({ folder }: { readonly folder?: string | unde
     throw error;
   });
 
+  const run = prepareStatements(postgres);
   const transaction = <Result>(work: (sql: Sql) => Promise<Result>): Promise<Result> =>
-    postgres.transaction(({ query }) =>
+    postgres.transaction((open) =>
       work({
         query: async <Row>(text: string, values: readonly unknown[] = []) => {
-          const { rows, affectedRows = 0 } = await query<Row>(text, [...values]);
-          return { rows, affectedRows };
+          if (open.closed) throw new Error("The transaction is over");
+          return { rows: await run<Row>(text, values) };
         },
       }),
     );

@@ -120,7 +120,7 @@ const recording = (name: string): FormData => {
 };
 
 test("recordings become text by both roads", async () => {
-  expect((await (await ask("/dictation", recording("gpt-transcribe"))).json()).text).toContain("ferry");
+  expect((await (await ask("/dictation", recording("gpt-transcribe"))).json()).text).toContain("a sample");
   const wav = Buffer.alloc(44 + 96_000, 60);
   wav.write("RIFF");
   wav.writeUInt32LE(24_000, 24);
@@ -128,7 +128,7 @@ test("recordings become text by both roads", async () => {
   const content = [audio, { type: "text", text: "请逐字转写音频中的讲话内容。" }];
   const body = { model: "doubao-seed-2-1-lite-260915", stream: false, messages: [{ role: "user", content }] };
   const { choices } = await (await ask("/ark/chat/completions", body)).json();
-  expect(choices[0]).toMatchObject({ finish_reason: "stop", message: { content: expect.stringContaining("渡轮") } });
+  expect(choices[0]).toMatchObject({ finish_reason: "stop", message: { content: expect.stringContaining("示例") } });
 });
 
 let vendors: EmulatedNetwork | undefined;
@@ -150,7 +150,7 @@ test("with a vendor's key the vendor answers, and never sees the account", async
   for (const path of ["/openai/responses", "/anthropic/messages"] as const) {
     expect(await (await ask(path, calls[path])).text(), path).toContain('"Hel"');
   }
-  expect((await (await ask("/dictation", recording("gpt-transcribe"))).json()).text).toContain("ferry");
+  expect((await (await ask("/dictation", recording("gpt-transcribe"))).json()).text).toContain("a sample");
   // This vendor refuses our key, which must not look like an expired sign-in.
   expect((await ask("/ark/responses", calls["/ark/responses"])).status).toBe(502);
 

@@ -131,7 +131,7 @@ export const createModelProxy = ({ callerOf, pace = naturalPace, realVendors = {
 const dictationMicro = 6_000;
 
 /** Ark's models with a web search of their own. */
-const searches = /^(?:doubao-seed-\d|deepseek-v4|glm-5)/;
+const searches = /^(?:doubao-seed-(?:\d|character)|deepseek-v4|glm-5)/;
 
 const refuse = (status: number, code: string): Response =>
   Response.json({ error: { code, message: code } }, { status });
@@ -152,6 +152,7 @@ const settled = async (reservation: Reservation, work: () => Promise<Response>):
  */
 const hideVendorError = (answer: Response, reservation: Reservation): Response => {
   reservation.settle(0);
+  void answer.body?.cancel();
   const status = [401, 402, 403].includes(answer.status) || answer.status >= 500 ? 502 : answer.status;
   const retryAfter = answer.headers.get("retry-after");
   return Response.json(

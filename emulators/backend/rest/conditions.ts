@@ -27,8 +27,10 @@ const condition = (table: Table, filter: Filter, values: unknown[]): string => {
   }
   const column = columnOf(table, filter.column);
   const type = table.columns.get(filter.column);
-  if (filter.operator === "in") return `${not}${column} = any ($${values.push(filter.values)}::text[]::${type}[])`;
   if (filter.operator === "is") return `${not}${column} is ${stateOf(filter.value)}`;
+  // No client compares JSON, and a value that is too deep would break the embedded database.
+  if (type === "jsonb") throw unreadable("filter", `${filter.column}.${filter.operator}`);
+  if (filter.operator === "in") return `${not}${column} = any ($${values.push(filter.values)}::text[]::${type}[])`;
   return `${not}${column} ${comparisons[filter.operator]} $${values.push(filter.value)}::text::${type}`;
 };
 

@@ -40,11 +40,12 @@ class FilterReader {
     this.#what = what;
   }
 
-  filter(): Filter {
-    const group = this.#take(/(not\.)?(and|or)(?=\()/y);
+  /** Groups stand inside each other for so many levels at most: each takes a piece of the stack, here and in the database. */
+  filter(levels = 100): Filter {
+    const group = levels > 0 && this.#take(/(not\.)?(and|or)(?=\()/y);
     if (group) {
       const join = group[2] === "or" ? "or" : "and";
-      return { join, filters: this.list(() => this.filter()), negated: group[1] !== undefined };
+      return { join, filters: this.list(() => this.filter(levels - 1)), negated: group[1] !== undefined };
     }
     const [, column = ""] = this.#take(/"?([^".,()]+)"?\./y) ?? this.#fail();
     return this.test(column, true);

@@ -34,11 +34,31 @@ export const parseArguments = (text: string): readonly string[] => {
 };
 
 const parseJson = (text: string): unknown => {
+  let body: unknown;
   try {
-    return JSON.parse(text);
+    body = JSON.parse(text);
   } catch {
     throw unreadableBody();
   }
+  if (isDeeper(text, deepest)) throw new RestError(500, "54001", "stack depth limit exceeded");
+  return body;
+};
+
+/** A server of its own refuses a body that is too deep for its stack. The embedded one would break, for everybody. */
+const deepest = 1_000;
+
+/** Reads the text, since that is what the database gets: of a field that comes twice, the parsed body holds only one. */
+const isDeeper = (json: string, levels: number): boolean => {
+  let depth = 0;
+  let quoted = false;
+  for (let at = 0; at < json.length && depth <= levels; at += 1) {
+    const sign = json[at];
+    if (sign === '"') quoted = !quoted;
+    else if (sign === "\\") at += 1;
+    else if (!quoted && (sign === "[" || sign === "{")) depth += 1;
+    else if (!quoted && (sign === "]" || sign === "}")) depth -= 1;
+  }
+  return depth > levels;
 };
 
 const unreadableBody = (): RestError => new RestError(400, "PGRST102", "Empty or invalid json");

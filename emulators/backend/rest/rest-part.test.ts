@@ -179,7 +179,9 @@ test.each([
   ["GET /rpc/sync_revisions", 405, "PGRST117"],
   ["POST /nodes {", 400, "PGRST102"],
   ["POST /nodes [1]", 400, "PGRST102"],
-  ["PATCH /nodes {}", 400, "PGRST102"],
+  ["PATCH /nodes?id=eq.a {}", 400, "PGRST102"],
+  ['PATCH /nodes {"status":"done"}', 400, "21000"],
+  ["DELETE /nodes", 400, "21000"],
   ['POST /nodes [{"id":"a"},{"title":"b"}]', 400, "PGRST102"],
   ['POST /nodes {"nothing":1}', 400, "PGRST204"],
   ['POST /nodes {"id":"a"}', 400, "23502"],
@@ -194,4 +196,21 @@ test.each([
   const error: unknown = await response.json();
   expect([response.status, error]).toEqual([status, expect.objectContaining({ code, message: expect.any(String) })]);
   expect(Object.keys(error ?? {})).toEqual(["code", "details", "hint", "message"]);
+});
+
+test("what stands too deep inside itself is refused, and everybody else is still answered", async () => {
+  const deep = (open: string, levels: number, inner = "", close = "") =>
+    open.repeat(levels) + inner + close.repeat(levels);
+  const asked: readonly (readonly [path: string, body?: string])[] = [
+    ["/nodes", `{"id":${deep("[", 20_000, "", "]")},"id":"a"}`],
+    ["/rpc/remote_agent_enqueue", `{"command":${deep('{"a":', 20_000, "1", "}")}}`],
+    [`/remote_agent_commands?payload=eq.${deep("[", 12_000)}`],
+    [`/nodes?or=(${deep("and(", 3_000, "id.eq.a", ")")})`],
+  ];
+  const headers = { authorization: `Bearer ${server.bob.id}` };
+  for (const [path, body] of asked) {
+    const response = await fetch(server.url + path, { method: body ? "POST" : "GET", headers, body: body ?? null });
+    expect(await response.json(), path.slice(0, 40)).toMatchObject({ code: expect.any(String) });
+    expect((await server.ada.client.from("memories").select("id")).data).toEqual([]);
+  }
 });

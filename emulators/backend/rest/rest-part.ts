@@ -19,7 +19,8 @@ export const createRest = (database: Database): BackendPart => {
 
   const answer = async (request: Request, path: string, caller: Caller): Promise<Response> => {
     const { pathname, searchParams: query } = new URL(path, "http://localhost");
-    const [, isFunction, name = ""] = /^\/(rpc\/)?(\w+)$/.exec(pathname) ?? [];
+    const [, isFunction, name = ""] = /^\/(rpc\/)?(.*)$/.exec(pathname) ?? [];
+    refuseOtherSchemas(request);
     const text = await request.text();
     catalogue ??= readCatalogue(database);
     if (isFunction) {
@@ -48,6 +49,12 @@ export const createRest = (database: Database): BackendPart => {
       return errorAnswer(error, caller);
     }
   };
+};
+
+/** A client may name the schema that it means. The inner ones are not served. */
+const refuseOtherSchemas = ({ headers }: Request): void => {
+  const schema = headers.get("accept-profile") ?? headers.get("content-profile") ?? "public";
+  if (schema !== "public") throw new RestError(406, "PGRST106", `Invalid schema: ${schema}`);
 };
 
 /** How the client wants its answer, by its headers. */

@@ -2,7 +2,7 @@ import { quoteName, type Table } from "./catalogue.ts";
 import { bareColumn, columnOf, whereClause } from "./conditions.ts";
 import { listedNames } from "./filter-syntax.ts";
 import type { RowsBody } from "./request-bodies.ts";
-import { unreadable } from "./rest-errors.ts";
+import { RestError, unreadable } from "./rest-errors.ts";
 
 /** One SQL statement. What a client sent stands in the values; the text holds names of the catalogue alone. */
 export interface Statement {
@@ -49,14 +49,21 @@ export const updateRows = (table: Table, query: URLSearchParams, { text, columns
   return {
     text: `update ${source(table)} set ${changes.join(", ")}
       from json_to_recordset($1::text::json) as body (${definitions(table, columns)})
-      ${whereClause(table, query, values)}`,
+      ${chosenRows("UPDATE", table, query, values)}`,
     values,
   };
 };
 
 export const deleteRows = (table: Table, query: URLSearchParams): Statement => {
   const values: unknown[] = [];
-  return { text: `delete from ${source(table)} ${whereClause(table, query, values)}`, values };
+  return { text: `delete from ${source(table)} ${chosenRows("DELETE", table, query, values)}`, values };
+};
+
+/** As a hosted project does, refuses a write that would meet every row: its client lost a condition. */
+const chosenRows = (verb: string, table: Table, query: URLSearchParams, values: unknown[]): string => {
+  const where = whereClause(table, query, values);
+  if (!where) throw new RestError(400, "21000", `${verb} requires a WHERE clause`);
+  return where;
 };
 
 /** The columns that an answer holds. */

@@ -1,4 +1,5 @@
--- What a hosted project already holds before our own migrations run, as far as they and the emulator need it.
+-- What a hosted project already holds before our own migrations run, as far as they and the emulator need it. What its
+-- sign-in and its file storage keep for themselves is here too.
 
 create role anon nologin noinherit;
 create role authenticated nologin noinherit;
@@ -20,9 +21,24 @@ grant usage on schema auth to anon, authenticated, service_role;
 create table auth.users (
   id uuid primary key default gen_random_uuid(),
   email text unique,
+  name text not null default '',
   created_at timestamptz not null default now(),
   updated_at timestamptz not null default now(),
   last_sign_in_at timestamptz
+);
+
+create table auth.sessions (
+  id uuid primary key,
+  user_id uuid not null references auth.users (id) on delete cascade,
+  client_id text,
+  created_at timestamptz not null default now()
+);
+
+-- Used tokens stay, so that a second use can be told from a wrong token.
+create table auth.refresh_tokens (
+  digest text primary key,
+  session_id uuid not null references auth.sessions (id) on delete cascade,
+  used boolean not null default false
 );
 
 create function auth.jwt() returns jsonb language sql stable as $$
@@ -52,6 +68,8 @@ create table storage.objects (
   bucket_id text not null references storage.buckets (id),
   name text not null collate "C",
   owner_id text,
+  -- Names the bytes that belong to the row.
+  version text not null,
   metadata jsonb,
   created_at timestamptz not null default now(),
   updated_at timestamptz not null default now(),
