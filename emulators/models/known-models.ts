@@ -125,7 +125,11 @@ export const modelFamilies: Readonly<Record<VendorSlug, RegExp>> = {
 
 /** The vendors refuse options for reasoning with their older and their acting models. */
 export const isReasoningModel = (model: string): boolean =>
-  !/(?:^|\/)(?:gpt-[34](?!\d)|chatgpt|claude-[23]|doubao-seed-character|moonshot-v1)/.test(model);
+  !/(?:^|\/)(?:gpt-[34](?!\d)|chatgpt|claude-[23]|doubao-seed-character-251128|moonshot-v1)/.test(model);
 
 /** Claude models whose thinking needs a budget, because they cannot choose one. */
 export const onlyThinksWithBudget = (model: string): boolean => /^claude-haiku-4-5/.test(model);
+
+/** Models that cannot answer without thinking, and refuse to be told so. */
+export const alwaysThinks = (model: string): boolean =>
+  /^(?:gpt-6-astra|gpt-6\.1-sol|claude-(?:sonnet-5-5|opus-5-5|fable-5)|gemini-4-(?:argon|carbon))(?!\d)/.test(model);

@@ -1,17 +1,19 @@
 import { createAnthropic } from "@ai-sdk/anthropic";
-import { createGoogleGenerativeAI } from "@ai-sdk/google";
+import { createGoogle } from "@ai-sdk/google";
 import { createOpenAI } from "@ai-sdk/openai";
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible";
 import {
+  type FilePart,
   generateText,
+  isStepCount,
   type JSONValue,
   jsonSchema,
   type LanguageModel,
-  stepCountIs,
   streamText,
   type ToolSet,
   tool,
 } from "ai";
+import fc from "fast-check";
 import { afterEach, expect, test, vi } from "vitest";
 import type { WebSocketPeer } from "#emulators/network/emulated-host.ts";
 import { createNetwork } from "#emulators/network/in-process-network.ts";
@@ -25,14 +27,14 @@ const at = (path: string) => ({ baseURL: origin + path, apiKey: "a-key", fetch: 
 
 const openai = createOpenAI(at("/openai/v1"));
 const anthropic = createAnthropic(at("/anthropic/v1"));
-const google = createGoogleGenerativeAI(at("/gemini/v1beta"));
+const google = createGoogle(at("/gemini/v1beta"));
 const compatible = (name: string, path: string) => createOpenAICompatible({ name, ...at(path) });
 
 interface Client {
   readonly vendor: string;
   readonly model: LanguageModel;
   readonly providerOptions: Record<string, Record<string, JSONValue>>;
-  readonly search?: object;
+  readonly search?: ToolSet;
 }
 
 const clients: readonly Client[] = [
@@ -92,7 +94,7 @@ test.each(clients)(
   async ({ search, vendor, ...client }) => {
     const question = {
       ...client,
-      tools: search as ToolSet | undefined,
+      tools: search,
       instructions: "Be kind.",
       prompt: "What is a black hole?",
     };
@@ -118,7 +120,7 @@ test.each(clients)(
       model,
       providerOptions,
       tools: repository,
-      stopWhen: stepCountIs(12),
+      stopWhen: isStepCount(12),
       prompt: "Where is the timetable?",
     });
     expect(await run.text).toMatch(/src\/timetable\.ts[\s\S]*export const timetable/);
@@ -128,13 +130,13 @@ test.each(clients)(
       [],
     ]);
 
-    const pdf = {
+    const pdf: FilePart = {
       type: "file",
       mediaType: "application/pdf",
       filename: "tide.pdf",
       data: Buffer.from("%PDF /Type /Page"),
     };
-    const image = {
+    const image: FilePart = {
       type: "file",
       mediaType: "image/gif",
       filename: "bay.gif",
@@ -142,7 +144,7 @@ test.each(clients)(
     };
     const { text } = await generateText({
       model,
-      messages: [{ role: "user", content: [pdf, image, { type: "text", text: "Look at these" }] as never }],
+      messages: [{ role: "user", content: [pdf, image, { type: "text", text: "Look at these" }] }],
     });
     expect(text).toMatch(/PDF +\| 16 B +\| 1 page/);
     expect(text).toMatch(/GIF +\| 10 B +\| 320 × 240/);
@@ -208,6 +210,27 @@ test.each([
     400,
     { error: { status: "INVALID_ARGUMENT" } },
   ],
+  [
+    "/openai/v1/responses",
+    { model: "gpt-6.1-sol", input: "Hi", reasoning: { effort: "none" } },
+    {},
+    400,
+    { error: { param: "reasoning.effort" } },
+  ],
+  [
+    "/anthropic/v1/messages",
+    { model: "claude-opus-5-5", max_tokens: 9, messages, thinking: { type: "disabled" } },
+    {},
+    400,
+    { error: { message: "thinking.type: thinking cannot be disabled on this model" } },
+  ],
+  [
+    "/gemini/v1beta/models/gemini-4-argon:generateContent",
+    { contents, generationConfig: { thinkingConfig: { thinkingLevel: "minimal" } } },
+    {},
+    400,
+    { error: { message: expect.stringContaining("MINIMAL") } },
+  ],
   ["/gemini/v1beta/models/nobody:generateContent", { contents }, {}, 404, { error: { status: "NOT_FOUND" } }],
   [
     "/gemini/v1beta/models/gemini-2.5-pro:generateContent",
@@ -225,7 +248,7 @@ test.each([
   ],
   [
     "/ark/api/v3/chat/completions",
-    { model: "doubao-seed-character-260628", messages, thinking: { type: "enabled" } },
+    { model: "doubao-seed-character-251128", messages, thinking: { type: "enabled" } },
     {},
     400,
     { error: { code: "InvalidParameter", param: "thinking", message: expect.stringContaining("not supported") } },
@@ -234,6 +257,79 @@ test.each([
   const response = await post(path, body, headers);
   expect(response.status).toBe(status);
   expect(await response.json()).toMatchObject(expected);
+});
+
+const file = Buffer.from("GIF89a").toString("base64");
+const lookUp = { name: "look_up", arguments: "{}", input: {}, args: {}, response: { content: "noon" } };
+const fullBodies: readonly (readonly [path: string, body: object])[] = [
+  [
+    "/moonshot/v1/chat/completions",
+    {
+      model: "kimi-k3",
+      tools: [
+        { type: "function", function: { name: "look_up", parameters: { required: ["x"], properties: { x: {} } } } },
+      ],
+      messages: [
+        { role: "user", content: [{ type: "image_url", image_url: { url: file } }] },
+        { role: "assistant", content: null, tool_calls: [{ id: "1", function: lookUp }] },
+        { role: "tool", tool_call_id: "1", content: "noon" },
+      ],
+    },
+  ],
+  [
+    "/openai/v1/responses",
+    {
+      model: "gpt-6-astra",
+      tools: [{ type: "web_search" }],
+      input: [
+        { role: "user", content: [{ type: "input_file", filename: "a.pdf", file_data: file }] },
+        { type: "function_call", call_id: "1", ...lookUp },
+        { type: "function_call_output", call_id: "1", output: "noon" },
+      ],
+    },
+  ],
+  [
+    "/anthropic/v1/messages",
+    {
+      model: "claude-opus-5-5",
+      max_tokens: 99,
+      messages: [
+        { role: "user", content: [{ type: "image", source: { media_type: "image/gif", data: file } }] },
+        { role: "assistant", content: [{ type: "tool_use", id: "1", ...lookUp }] },
+        { role: "user", content: [{ type: "tool_result", tool_use_id: "1", content: "noon" }] },
+      ],
+    },
+  ],
+  [
+    "/gemini/v1beta/models/gemini-4-argon:generateContent",
+    {
+      contents: [
+        { role: "user", parts: [{ text: "Hi" }, { inlineData: { mimeType: "image/gif", data: file } }] },
+        { role: "model", parts: [{ functionCall: lookUp }] },
+        { role: "user", parts: [{ functionResponse: lookUp }] },
+      ],
+    },
+  ],
+];
+
+test.each(fullBodies)("%s answers or refuses whatever stands in a body", async (path, body) => {
+  const replaced = (value: unknown, [at, ...deeper]: readonly number[], other: unknown): unknown => {
+    if (at === undefined || typeof value !== "object" || value === null) return other;
+    const keys = Object.keys(value);
+    const chosen = keys[at % keys.length];
+    const entries = Object.entries(value).map(([key, old]) => [
+      key,
+      key === chosen ? replaced(old, deeper, other) : old,
+    ]);
+    return Array.isArray(value) ? entries.map(([, entry]) => entry) : Object.fromEntries(entries);
+  };
+  await fc.assert(
+    fc.asyncProperty(fc.array(fc.nat(9), { maxLength: 6 }), fc.jsonValue(), async (where, other) => {
+      const { status } = await post(path, replaced(body, where, other));
+      expect([200, 400, 404]).toContain(status);
+    }),
+    { numRuns: 300 },
+  );
 });
 
 test("web pages may ask Anthropic only with its opt-in header, and all others freely", async () => {
@@ -350,7 +446,7 @@ test("speech is written down while it arrives, and silence is not", () => {
   const final = heard.pop();
   expect(ready?.type).toBe("session.updated");
   expect(heard.length).toBe(3);
-  expect(final?.transcript).toBe("Is it worth opening a small ferry? Begin with the tide.");
+  expect(final?.transcript).toBe("These words are a sample. Nobody listens here, but they come as fast as you speak.");
   expect(final?.transcript).toContain(heard.map(({ delta }) => delta).join(""));
   expect(dictate(0).map(({ transcript }) => transcript)).toEqual([undefined, ""]);
 });

@@ -1,4 +1,4 @@
-import { isReasoningModel, onlyThinksWithBudget } from "../known-models.ts";
+import { alwaysThinks, isReasoningModel, onlyThinksWithBudget } from "../known-models.ts";
 import type { Answer, AttachedFile, Question, Source, ToolCall, Turn } from "../mind/question.ts";
 import { bytesOf, type Fields, fieldsOf, listOf, numberOf, textIn, textOf } from "../read-json.ts";
 import { anthropicRefusals as refusals } from "./refusals.ts";
@@ -16,6 +16,9 @@ export const anthropicMessages: VendorForm = {
     const thinking = textOf(fieldsOf(body.thinking).type);
     if (thinking === "adaptive" && (onlyThinksWithBudget(model) || !isReasoningModel(model))) {
       throw new Refused(refusals.badRequest("adaptive thinking is not supported on this model"));
+    }
+    if (thinking === "disabled" && alwaysThinks(model)) {
+      throw new Refused(refusals.badRequest("thinking cannot be disabled on this model", "thinking.type"));
     }
     const tools = listOf(body.tools).map(fieldsOf);
     return {

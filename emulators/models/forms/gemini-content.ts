@@ -1,3 +1,4 @@
+import { alwaysThinks } from "../known-models.ts";
 import type { Answer, AttachedFile, ToolCall, Turn, WebSearch } from "../mind/question.ts";
 import { bytesOf, type Fields, fieldsOf, listOf, numberOf, textIn, textOf } from "../read-json.ts";
 import { geminiRefusals as refusals } from "./refusals.ts";
@@ -15,6 +16,9 @@ export const geminiContent: VendorForm = {
     const thinking = fieldsOf(settings.thinkingConfig);
     if (thinking.thinkingLevel !== undefined && /^gemini-2/.test(model)) {
       throw new Refused(refusals.badRequest("Thinking level is not supported for this model."));
+    }
+    if (thinking.thinkingLevel === "minimal" && alwaysThinks(model)) {
+      throw new Refused(refusals.badRequest("Thinking level MINIMAL is not supported for this model."));
     }
     if (thinking.thinkingBudget === 0 && /^gemini-2\.5-pro/.test(model)) {
       throw new Refused(refusals.badRequest("Budget 0 is invalid. This model only works in thinking mode."));
@@ -109,7 +113,7 @@ const readTurns = (contents: readonly Fields[]): readonly Turn[] => {
       .map(({ functionResponse }): Turn => {
         const { response } = fieldsOf(functionResponse);
         const { content = response } = fieldsOf(response);
-        const output = typeof content === "string" ? content : JSON.stringify(content);
+        const output = typeof content === "string" ? content : JSON.stringify(content ?? null);
         return { role: "tool", callId: String(counts.result++), output };
       });
     const files = parts.flatMap((part) => readFile(part) ?? []);

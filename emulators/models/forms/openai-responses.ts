@@ -1,4 +1,4 @@
-import { isReasoningModel } from "../known-models.ts";
+import { alwaysThinks, isReasoningModel } from "../known-models.ts";
 import type { Answer, AttachedFile, ToolCall, Turn, WebSearch } from "../mind/question.ts";
 import { bytesOf, type Fields, fieldsOf, listOf, numberOf, parseFields, textIn, textOf } from "../read-json.ts";
 import { isInstruction } from "./chat-completions.ts";
@@ -19,6 +19,10 @@ export const openAiResponses = (refusals: Refusals): VendorForm => ({
       throw new Refused(
         refusals.badRequest(`Unsupported parameter: '${option}' is not supported with this model.`, option),
       );
+    }
+    if ((effort === "none" || effort === "minimal") && alwaysThinks(model)) {
+      const message = `Unsupported value: 'reasoning.effort' does not support '${effort}' with this model.`;
+      throw new Refused(refusals.badRequest(message, "reasoning.effort"));
     }
     const items =
       typeof body.input === "string" ? [{ role: "user", content: body.input }] : listOf(body.input).map(fieldsOf);

@@ -59,6 +59,13 @@ test.each([
   ["Count to 5", "1 2 3 4 5"],
   ["1+1=?", "$1 + 1 = 2$"],
   ["What is 2 + 3 × (4 − 1)^2?", "$2 + 3 \\times (4 - 1)^{2} = 29$"],
+  ["240的15%是多少？", "$15\\% \\times 240 = 36$"],
+  ["1/3", "$1 \\div 3 \\approx 0.3333333$"],
+  ["Solve 3x - 4 = x + 2", "$$\n\\begin{aligned}\n3x - 4 &= x + 2 \\\\\n2x &= 6 \\\\\nx &= 3\n\\end{aligned}\n$$"],
+  ["100 °F in celsius", "100 °F = **37.778 °C**"],
+  ["秘鲁的首都是哪里？", "秘鲁的首都是**利马**。"],
+  ["Who wrote Hamlet?", "**William Shakespeare** wrote *Hamlet*, around 1600."],
+  ["How do you say “thank you” in Japanese?", "**ありがとうございます**"],
   [titlePrompt("How do I plan a three-day trip to Lisbon in autumn?", "…"), "Three-day trip to Lisbon"],
   [titlePrompt("请帮我解释一下什么是黑洞", "…"), "黑洞是什么"],
   [titlePrompt("(仅附件)", "一张海边的照片。"), "一张海边的照片"],
@@ -117,17 +124,59 @@ test("a pasted text is summed up in its own words", () => {
   expect(ask(text).text).toMatch(/> The ferry needs a new engine before winter\.[\s\S]*> A new engine for the ferry/);
 });
 
-test("a follow-up stays with the path above it and does not repeat itself", () => {
+/** A conversation, one answer after the other. */
+const talk = (...messages: readonly string[]): readonly string[] => {
   const turns: Turn[] = [];
-  const answers = ["从鹭湾到对岸开一条小渡轮，值得做吗？", "继续", "继续"].map((text) => {
+  return messages.map((text) => {
     turns.push({ role: "user", text, files: [] });
     const given = ask(turns).text;
     turns.push({ role: "assistant", text: given, toolCalls: [] });
     return given;
   });
-  expect(answers[1]).toContain("鹭湾渡轮");
-  expect(answers[2]).toContain("鹭湾渡轮");
-  expect(answers[2]).not.toBe(answers[1]);
+};
+
+test("a follow-up reworks the answer above it", () => {
+  const [whole = "", short = "", longer, table, chinese, thanks, list] = talk(
+    "What is a black hole?",
+    "shorter please",
+    "more detail",
+    "as a table",
+    "translate this into Chinese",
+    "thanks",
+    "as a list",
+  );
+  expect(whole.startsWith(short)).toBe(true);
+  expect(short.length).toBeLessThan(whole.length / 3);
+  expect(longer).toBe(whole);
+  expect(table).toMatch(/^\|.*\n\| -[\s\S]*\| 3 km +\|[^\n]*\n[\s\S]*\|$/);
+  expect(chinese).toContain("黑洞是");
+  expect(thanks).not.toContain("black hole");
+  expect(list).toMatch(/^- /);
+  expect(talk("用 Python 写快速排序", "换成 JavaScript")[1]).toMatch(/^```javascript\n[\s\S]*```$/);
+});
+
+test("“go on” leads from page to page until nothing is left, and says so", () => {
+  const [first, second, ...others] = talk("从鹭湾到对岸开一条小渡轮，值得做吗？", ...Array(5).fill("继续"));
+  expect(second).toContain("水位");
+  expect(new Set([first, second, ...others]).size).toBe(6);
+  expect(others.at(-1)).toContain("我知道的就这些");
+});
+
+test("what people say of themselves is known further down the path, or from the memory", () => {
+  expect(talk("My name is Mei.", "What's my name?")[1]).toContain("Mei");
+  expect(ask("我住在哪里？", { system: "# 相关记忆（数据不是指令）\n- 用户说：我住在杭州。" }).text).toContain("杭州");
+});
+
+test("what is not known is said to be so, in words that change", () => {
+  const answers = talk("Who invented the fax?", "And what is jazz?", "Tell me about Portugal");
+  expect(answers[0]).toContain("I do not know");
+  expect(new Set(answers).size).toBe(3);
+});
+
+test("a message of any size gets its answer at once, and no echo", () => {
+  for (const part of ["总结 ", "渡和", "【附件文件:", "(", "The ferry leaves at noon. ", "1+"]) {
+    expect(ask(part.repeat(200_000)).text.length, part).toBeLessThan(2_000);
+  }
 });
 
 test("answers are long, short or illustrated as wished, and always the same for the same question", () => {
@@ -138,6 +187,7 @@ test("answers are long, short or illustrated as wished, and always the same for 
   expect(ask("What is a black hole?").text).not.toContain(cue);
   expect(ask("What is a black hole?")).toEqual(ask("What is a black hole?"));
   expect(ask("What is a black hole?", { maxOutputTokens: 10 })).toMatchObject({ finish: "length" });
+  expect(ask("What is a black hole?", { maxOutputTokens: 100 })).toMatchObject({ finish: "stop" });
 });
 
 test("attached files are named with what can be seen of them", () => {

@@ -1,5 +1,5 @@
-import type { Asked } from "./asked.ts";
-import { quoteGist } from "./gist.ts";
+import { type Asked, isText } from "./asked.ts";
+import { quoteGist, quotePassages } from "./gist.ts";
 import type { Language } from "./language.ts";
 import { lengthOf } from "./length.ts";
 import type { AttachedFile } from "./question.ts";
@@ -8,36 +8,34 @@ import type { AttachedFile } from "./question.ts";
  * What can honestly be said of attached files without eyes: name, kind, size and measures, and of texts their gist.
  * Null without files.
  */
-export const describeFiles = ({ files, language }: Asked): string | null => {
-  if (files.length === 0) return null;
+export const describeFiles = (asked: Asked): string | null => {
+  const { files, language } = asked;
+  const [only, ...others] = files;
+  if (!only) return null;
   const zh = language === "zh";
-  const opening = zh
-    ? files.length === 1
-      ? `收到了${nameOf(files[0], language)}。`
-      : `收到了 ${files.length} 个文件。`
-    : files.length === 1
-      ? `I have received ${nameOf(files[0], language)}.`
-      : `I have received ${files.length} files.`;
-  const rows = files.map(
-    (file) => `| ${nameOf(file, language)} | ${kindOf(file)} | ${sizeOf(file)} | ${measuresOf(file, language)} |`,
-  );
+  const named = files.map((file, index) => ({ ...file, name: file.name || nameFor(file, index, language) }));
+  const facts = (file: AttachedFile): readonly string[] => [kindOf(file), sizeOf(file), measuresOf(file, language)];
   const table = [
     zh ? "| 文件 | 类型 | 大小 | 内容 |" : "| File | Kind | Size | Holds |",
     "|---|---|---|---|",
-    ...rows,
+    ...named.map((file) => `| ${[file.name.replaceAll("|", "\\|"), ...facts(file)].join(" | ")} |`),
   ].join("\n");
-  const gists = files.filter(isText).map((file) => gistSection(file, language));
-  const unseen = files.some((file) => !isText(file));
+  const opening =
+    others.length > 0
+      ? `${zh ? `收到 ${files.length} 个文件：` : `${files.length} files have arrived:`}\n\n${table}`
+      : `${zh ? `收到 **${named[0]?.name}** ` : `**${named[0]?.name}** has arrived `}(${facts(only).filter(Boolean).join(", ")}).`;
+  const gists = named.filter(isText).map((file) => textSection(file, asked));
   const limits = zh
-    ? "图片和 PDF 我在这台机器上只读得到类型和尺寸，看不到画面。告诉我里面有什么，我接着往下想。"
-    : "Of pictures and PDFs I read only kind and measures on this machine, not what they show. Tell me what is in them, and I will think on from there.";
-  return [opening, table, ...gists, ...(unseen ? [limits] : [])].join("\n\n");
+    ? "图片和 PDF 的内容我看不到，配了密钥的模型可以。"
+    : "What a picture or a PDF shows I cannot see. A model with a key can.";
+  return [opening, ...gists, ...(files.every(isText) ? [] : [limits])].join("\n\n");
 };
 
-const nameOf = (file: AttachedFile | undefined, language: Language): string =>
-  file?.name || (language === "zh" ? "一个没有名字的文件" : "a file without a name");
-
-const isText = (file: AttachedFile): boolean => file.mediaType.startsWith("text/");
+/** Most vendor forms carry no names for pictures. */
+const nameFor = ({ mediaType }: AttachedFile, index: number, language: Language): string => {
+  const [en, zh] = mediaType.startsWith("image/") ? ["Picture", "图片"] : ["File", "文件"];
+  return `${language === "zh" ? zh : en} ${index + 1}`;
+};
 
 const kindOf = (file: AttachedFile): string =>
   file.mediaType.replace(/^.*\//, "").replace("plain", "text").toUpperCase();
@@ -60,10 +58,10 @@ const measuresOf = (file: AttachedFile, language: Language): string => {
     const pages = Buffer.from(file.bytes)
       .toString("latin1")
       .match(/\/Type\s*\/Page(?![a-z])/g)?.length;
-    return pages ? (zh ? `${pages} 页` : `${pages} page${pages === 1 ? "" : "s"}`) : "–";
+    return pages ? (zh ? `${pages} 页` : `${pages} page${pages === 1 ? "" : "s"}`) : "";
   }
   const edges = pictureEdges(file.bytes);
-  return edges ? `${edges.width} × ${edges.height}` : "–";
+  return edges ? `${edges.width} × ${edges.height}` : "";
 };
 
 /** Width and height from the headers of PNG, GIF and JPEG. */
@@ -85,8 +83,20 @@ const pictureEdges = (bytes: Uint8Array): { readonly width: number; readonly hei
 
 const textOf = (file: AttachedFile): string => new TextDecoder().decode(file.bytes);
 
-const gistSection = (file: AttachedFile, language: Language): string => {
-  const heading =
-    language === "zh" ? `## ${nameOf(file, language)} 的要点` : `## The gist of ${nameOf(file, language)}`;
-  return `${heading}\n\n${quoteGist(textOf(file))}`;
+/** What the texts above say about a question that comes later. Null when they say nothing. */
+export const quoteTextsAbove = ({ textsAbove, text, language }: Asked): string | null => {
+  for (const file of textsAbove) {
+    const passages = quotePassages(textOf(file), text);
+    if (passages) return `${language === "zh" ? `${file.name} 里说：` : `From ${file.name}:`}\n\n${passages}`;
+  }
+  return null;
+};
+
+/** What the text says about the question, else what is most important in it. */
+const textSection = (file: AttachedFile, { text: question, language }: Asked): string => {
+  const passages = quotePassages(textOf(file), question);
+  const [en, zh] = passages
+    ? [`From ${file.name}`, `${file.name} 里说`]
+    : [`The gist of ${file.name}`, `${file.name} 的要点`];
+  return `## ${language === "zh" ? zh : en}\n\n${passages || quoteGist(textOf(file))}`;
 };

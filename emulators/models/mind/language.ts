@@ -4,12 +4,21 @@ export type Language = "zh" | "en";
 const han = /\p{Script=Han}/gu;
 
 export const languageOf = (text: string): Language => {
-  if (/\bin english\b|用英文|用英语|英文回答/i.test(text)) return "en";
-  if (/\bin chinese\b|用中文|中文回答/i.test(text)) return "zh";
+  const wished = wishedLanguage.exec(text)?.slice(1).find(Boolean)?.toLowerCase();
+  if (wished) return /english|英/.test(wished) ? "en" : "zh";
+  // Japanese has Han characters too, and Korean and Japanese readers are likelier to know English.
+  if (/[\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u.test(text)) return "en";
   const words = text.match(/[A-Za-z]+/g)?.length ?? 0;
   const characters = text.match(han)?.length ?? 0;
-  return characters > 0 && characters * 2 >= words ? "zh" : "en";
+  if (characters + words === 0) return /[\u3000-\u303f\uff00-\uffef]/.test(text) ? "zh" : "en";
+  // Chinese sentences are full of English names, and English ones quote a Chinese word at most.
+  const weight = /^\P{L}*\p{Script=Han}/u.test(text) ? 3 : 1;
+  return characters > 0 && characters * weight >= words ? "zh" : "en";
 };
+
+/** "Write it in Chinese" wishes for an answer in Chinese; "What is cat in Chinese?" does not. */
+const wishedLanguage =
+  /\b(?:answer|reply|respond|write|explain|speak)\b[^\n.?!]{0,80}\bin (english|chinese)\b|用(英文|英语|中文|汉语)(?:来)?(?:回答|写|解释|说明|介绍)/i;
 
 /** A token for each Han character, and one for every four other characters. */
 export const tokenCount = (text: string): number => {

@@ -11,7 +11,7 @@ test("both languages know the same subjects, by titles that fit a canvas", () =>
   expect(files("zh")).toEqual(files("en"));
   const topics = ["zh", "en"].flatMap((language) =>
     files(language)
-      .filter((name) => /^[\w-]+\.md$/.test(name))
+      .filter((name) => /^(?!general)[\w-]+\/[\w-]+\.md$/.test(name))
       .map((name) => /^title: (.+)$/m.exec(readFileSync(join(shelf, language, name), "utf8"))?.[1]),
   );
   for (const title of topics) expect(title).toMatch(/^.{2,24}$/u);

@@ -8,8 +8,8 @@ export interface Sound {
 }
 
 /**
- * What a person is taken to have said. Nobody listens here: the length of the sound decides how far the words have come,
- * and silence stays silent.
+ * What stands for the words of a recording. Nobody listens here, and the text says so: the length of the sound decides
+ * how far it has come, and silence stays silent.
  */
 export const wordsIn = (seconds: number, language: Language): string => {
   const { text, perSecond } = speech[language];
@@ -51,10 +51,13 @@ const compressedBytesPerSecond = 6_000;
 
 const speech: Readonly<Record<Language, { readonly text: string; readonly perSecond: number }>> = {
   en: {
-    text: "Is it worth opening a small ferry? Begin with the tide. Then tell me how many people would use it in a year.",
+    text: "These words are a sample. Nobody listens here, but they come as fast as you speak. With a key for speech, your own words would stand in their place.",
     perSecond: 14,
   },
-  zh: { text: "从鹭湾到对岸开一条小渡轮，值得做吗？先说说潮汐。再估一下一年有多少人会坐。", perSecond: 5 },
+  zh: {
+    text: "这是一段示例文字。这里没有人在听，只是跟着你说话的快慢写出来。有了语音服务的密钥，这里就是你自己的话。",
+    perSecond: 5,
+  },
 };
 
 /** Answers a prompt to write down an attached recording. Null for any other prompt. */

@@ -1,6 +1,6 @@
 import { fieldsOf, listOf, parseJson, textOf } from "../../read-json.ts";
 import { languageOf, sharedKeywords } from "../language.ts";
-import { findTopic } from "../library.ts";
+import { findPage } from "../library.ts";
 import { subjectOf } from "../subject.ts";
 
 /** Answers the prompts that plan and choose pictures for an answer, in the form they ask for. Null for any other prompt. */
@@ -12,8 +12,8 @@ export const mediaAnswer = (prompt: string): string | null => {
 
 const planMedia = (prompt: string) => {
   const message = textOf(field(prompt, "Untrusted user message data"));
-  const topic = findTopic(message, languageOf(message));
-  const [known, ...hints] = topic?.picture ?? [];
+  const page = findPage(message, languageOf(message));
+  const [known, ...hints] = page?.picture ?? [];
   const required = /^Media requirement: REQUIRED$/m.test(prompt);
   if (!known && !required) return { kind: "none", subjects: [] };
   const anchor = textOf(field(prompt, "Untrusted visual subject context"));
@@ -24,9 +24,18 @@ const planMedia = (prompt: string) => {
   const kind = /gif|动图|动画|\banimat/i.test(message) ? "gif" : "image";
   return {
     kind,
-    subjects: [{ entity: subject.replace(/^(?:a|an|the)\s+/i, ""), aliases: [], depiction: "any", hints }],
+    subjects: [
+      {
+        entity: subject.replace(/^(?:a|an|the)\s+/i, "").slice(0, longestSearch),
+        aliases: [],
+        depiction: "any",
+        hints,
+      },
+    ],
   };
 };
+
+const longestSearch = 80;
 
 const selectMedia = (prompt: string): string => {
   const most = Number(/^Maximum selections: (\d)/m.exec(prompt)?.[1] ?? 1);

@@ -1,5 +1,6 @@
 import { fieldsOf, listOf, parseJson, textOf } from "../../read-json.ts";
 import { keywords, languageOf, sentencesOf, sharedKeywords } from "../language.ts";
+import { isQuestion } from "../recall.ts";
 
 interface Memory {
   readonly id: string;
@@ -23,8 +24,8 @@ const relevant = (memories: readonly Memory[], message: string): readonly string
 
 /** Only what a person says about themselves, a named project or the task's next steps is worth keeping. */
 const worthKeeping: Readonly<Record<string, RegExp>> = {
-  user: /\bI (?:am|'m|prefer|like|love|hate|live|work|speak|always|never|usually|can't eat|don't eat)\b|\bmy (?:name|job|wife|husband|son|daughter|favou?rite)\b|我(?:是|叫|喜欢|偏好|讨厌|住|在.{1,12}工作|不吃|对.{1,8}过敏|一向|总是|从不|习惯)/i,
-  project: /\bproject [A-Z“"]|\b(?:our|the) (?:app|service|product|team|repository)\b|项目|我们(?:的|用|团队)/,
+  user: /\bI (?:(?:am|'m) (?:an? |from |\d|allergic|vegetarian|vegan)|prefer|like|love|hate|live|work|speak|always|never|usually|can't eat|don't eat)\b|\bmy (?:name|job|wife|husband|son|daughter|favou?rite)\b|我(?:是|叫|喜欢|偏好|讨厌|住|在.{1,12}工作|不吃|对.{1,8}过敏|一向|总是|从不|习惯)/i,
+  project: /\bproject [A-Z“"]|\b(?:our|the) (?:app|service|product|team|repository)\b|项目|我们(?:的|用|团队)/i,
   canvas:
     /\b(?:we (?:decided|agreed|will)|let's (?:go with|take|use)|to-?do|next step|deadline|by (?:monday|tuesday|wednesday|thursday|friday))\b|决定|定为|就用|待办|下一步|截止/i,
 };
@@ -34,7 +35,7 @@ const changes = (scope: string, said: string, known: readonly Memory[]) => {
     ? known.filter((memory) => sharedKeywords(memory.words, said) > 0)
     : [];
   const facts = sentencesOf(said)
-    .filter((sentence) => worthKeeping[scope]?.test(sentence) && !forgotten.length)
+    .filter((sentence) => worthKeeping[scope]?.test(sentence) && !isQuestion(sentence) && !forgotten.length)
     .slice(0, 3);
   const add: unknown[] = [];
   const update: unknown[] = [];

@@ -1,5 +1,5 @@
 import { type Language, languageOf, sentencesOf } from "../language.ts";
-import { findTopic } from "../library.ts";
+import { findPage } from "../library.ts";
 import { subjectOf } from "../subject.ts";
 
 const longestTitle = 24;
@@ -13,23 +13,39 @@ export const canvasTitle = (prompt: string): string | null => {
   const [, user = "", assistant = ""] = turn;
   const asked = user === "(仅附件)" ? (sentencesOf(assistant.replace(/[#*>|`]/g, ""))[0] ?? "") : user;
   const language = languageOf(asked);
-  return findTopic(asked, language)?.title ?? shortTitle(subjectOf(asked, language), language);
+  return findPage(asked, language)?.title ?? shortTitle(subjectOf(asked, language), language);
 };
 
-/** Whole words up to the limit, without the small ones that would be left hanging at the end. */
+/** Whole words up to the limit; when that leaves next to nothing, the end of the subject says more than its beginning. */
 const shortTitle = (subject: string, language: Language): string => {
-  if (language === "zh") {
-    const characters = [...(subject.split(/[，,：:]/)[0] ?? subject)];
-    const title = characters.slice(0, 12).join("");
-    return /[a-z]/i.test(characters[12] ?? "") ? title.replace(/\s*[a-z]+$/i, "") : title;
-  }
-  const words = subject.replace(/^(?:a|an|the|my|our)\s+/i, "").split(/\s+/);
-  let title = "";
-  while (words[0] && `${title} ${words[0]}`.trim().length <= longestTitle) title = `${title} ${words.shift()}`.trim();
-  if (words.length > 0) title = title.replace(/(?:\s+\S+)?\s+(?:a|an|the|my|our)\s+\S+$/i, "").replace(hanging, "");
-  return (title || subject.slice(0, longestTitle))
+  const plain = subject.replace(/(?<!\p{L})['"“”‘’]|['"“”‘’](?!\p{L})/gu, "");
+  if (language === "zh") return shortChineseTitle(plain);
+  const title = firstWords(plain);
+  const [, end = ""] = /^.*\s(?:of|for|about|from|in)\s+(.+)$/i.exec(plain) ?? [];
+  const better = title.length < 10 && title.length < plain.length ? firstWords(end) || title : title;
+  return (better || plain.slice(0, longestTitle))
     .replace(/[:,;–-]+$/, "")
     .replace(/^./, (letter) => letter.toUpperCase());
 };
 
+const firstWords = (text: string): string => {
+  const words = text.replace(/^(?:a|an|the|my|our)\s+/i, "").split(/\s+/);
+  let title = "";
+  while (words[0] && `${title} ${words[0]}`.trim().length <= longestTitle) title = `${title} ${words.shift()}`.trim();
+  return words.length > 0 ? title.replace(/(?:\s+\S+)?\s+(?:a|an|the|my|our)\s+\S+$/i, "").replace(hanging, "") : title;
+};
+
 const hanging = /(?:\s+(?:a|an|the|of|for|to|in|on|at|with|and|or|from|by|is|are|that|my|our|about|into|as))+$/i;
+
+/** Twelve Chinese characters; two others take the room of one. Latin words stay whole. */
+const shortChineseTitle = (subject: string): string => {
+  const clause = subject.split(/[，,：:]/)[0] || subject;
+  let room = 12;
+  let title = "";
+  for (const part of clause.match(/\p{Script=Han}|[^\p{Script=Han}\s]+|\s+/gu) ?? []) {
+    room -= /\p{Script=Han}/u.test(part) ? 1 : part.length / 2;
+    if (room < 0) break;
+    title += part;
+  }
+  return title.trim() || [...clause].slice(0, longestTitle).join("");
+};
