@@ -6,7 +6,7 @@ const checks = {
   "types of tests and emulators": "tsc -p tsconfig.node.json",
   "lint and format": "biome check --error-on-warnings .",
   "floors of the house": "node tools/check-floors.ts",
-  "unit tests": "vitest run --project unit",
+  "unit tests": "vitest run --project unit --reporter=dot",
 };
 
 const started = Date.now();
@@ -20,7 +20,7 @@ const run = (name: string, command: string): Promise<boolean> =>
     child.stderr.on("data", (piece: Buffer) => output.push(piece));
     child.on("close", (code) => {
       console.log(`${code === 0 ? "✓" : "✗"} ${name} (${seconds()})`);
-      if (code !== 0 || name === "unit tests") console.log(Buffer.concat(output).toString("utf8").trimEnd());
+      if (code !== 0) console.log(Buffer.concat(output).toString("utf8").trimEnd());
       done(code === 0);
     });
   });
