@@ -1,0 +1,99 @@
+import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
+import { providerKeyScope, secretMatches } from "../records/provider-scope.ts";
+import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
+import type { CloudMerge } from "./cloud-merge.ts";
+import { type PulledRow, textOf } from "./pulled-rows.ts";
+
+/** Takes pulled API keys into the vault. One bad row fails the merge: half of the keys would be worse than the old ones. */
+export const mergeKeyRows = async (merge: CloudMerge, rows: readonly PulledRow[]): Promise<void> => {
+  for (const row of rows) {
+    const providerId = textOf(row.provider_id);
+    if (isBuiltInProviderId(providerId)) continue;
+    const updatedAt = Number(row.updated_at);
+    if (!providerId || !Number.isSafeInteger(updatedAt) || updatedAt < 0 || updatedAt === Number.MAX_SAFE_INTEGER) {
+      throw new Error("云端 Provider Key 数据无效");
+    }
+    const provider = merge.draft.providers.get(providerId);
+    if (!provider) continue;
+    if (row.scope !== providerKeyScope(provider)) {
+      await offerOwnKey(merge, provider, updatedAt);
+      continue;
+    }
+    if (row.api_key !== null && typeof row.api_key !== "string") throw new Error("云端 Provider Key 格式无效");
+    await mergeKey(merge, provider, row.api_key || null, updatedAt);
+  }
+};
+
+const mergeKey = async (
+  merge: CloudMerge,
+  provider: Provider,
+  apiKey: string | null,
+  updatedAt: number,
+): Promise<void> => {
+  const { draft } = merge;
+  const meta = ownMeta(merge, provider);
+  if (meta && !meta.seedOnly && meta.updatedAt > updatedAt) {
+    draft.enqueueOutbox("provider_secrets", provider.id, meta.updatedAt);
+    return;
+  }
+  draft.raiseClock(updatedAt);
+  draft.dropOutboxEntry("provider_secrets", provider.id);
+  if (meta?.updatedAt === updatedAt && (await knownKey(merge, meta)) === apiKey) {
+    draft.providerSecrets.set({ ...meta, seedOnly: false });
+    draft.providers.set({ ...provider, hasKey: meta.hasKey });
+    return;
+  }
+  await storeKey(merge, provider, apiKey, updatedAt);
+};
+
+/**
+ * The cloud holds the key of an endpoint that the provider no longer has: two devices changed it at once, and the other
+ * lost. Where the key for the present endpoint is, it is offered again, as the later one.
+ */
+const offerOwnKey = async (merge: CloudMerge, provider: Provider, rowTime: number): Promise<void> => {
+  const meta = ownMeta(merge, provider);
+  const apiKey = meta && (await knownKey(merge, meta));
+  if (apiKey === null && meta && meta.updatedAt <= rowTime) {
+    // That there is no key needs no saying: the row is of no use to anybody.
+    merge.draft.dropOutboxEntry("provider_secrets", provider.id);
+  }
+  if (!apiKey) return;
+  const updatedAt = Math.max(meta.updatedAt, rowTime + 1);
+  if (updatedAt > meta.updatedAt) await storeKey(merge, provider, apiKey, updatedAt);
+  merge.draft.raiseClock(updatedAt);
+  merge.draft.enqueueOutbox("provider_secrets", provider.id, updatedAt);
+};
+
+const storeKey = async (
+  { draft, keys, userId }: CloudMerge,
+  provider: Provider,
+  apiKey: string | null,
+  updatedAt: number,
+): Promise<void> => {
+  const scope = providerKeyScope(provider);
+  const secretRef = apiKey && (await keys.create(provider.id, { apiKey, scope, ownerUserId: userId, updatedAt }));
+  keys.supersede(provider.id, draft.providerSecrets.get(provider.id)?.secretRef ?? null);
+  draft.providerSecrets.set({
+    providerId: provider.id,
+    scope,
+    hasKey: apiKey !== null,
+    secretRef: secretRef || null,
+    updatedAt,
+    seedOnly: false,
+    ownerUserId: userId,
+  });
+  draft.providers.set({ ...provider, hasKey: apiKey !== null });
+};
+
+/** What is known here of the user's key for the provider's present endpoint. */
+const ownMeta = ({ draft, userId }: CloudMerge, provider: Provider): ProviderSecretMeta | undefined => {
+  const meta = draft.providerSecrets.get(provider.id);
+  return meta?.ownerUserId === userId && meta.scope === providerKeyScope(provider) ? meta : undefined;
+};
+
+/** The key that the metadata speaks of, null when there is none; undefined while it cannot be read. */
+const knownKey = async ({ keys, userId }: CloudMerge, meta: ProviderSecretMeta): Promise<string | null | undefined> => {
+  if (!meta.hasKey) return null;
+  const key = meta.secretRef ? await keys.read(meta.providerId, meta.secretRef).catch(() => undefined) : undefined;
+  return key && secretMatches(key, meta, userId) ? key.apiKey : undefined;
+};

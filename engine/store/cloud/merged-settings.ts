@@ -1,0 +1,49 @@
+import { mergeInboxSetting } from "#engine/notices/conversation-inbox.ts";
+import { mergeReadReceiptValue } from "#engine/notices/read-receipts.ts";
+import { isSameJson } from "../records/json-values.ts";
+import type { Change } from "../records/mutation-log.ts";
+import { WorkspaceDraft } from "../records/workspace-draft.ts";
+import type { WorkspaceState } from "../records/workspace-state.ts";
+import { type SettingRow, toCloudRow } from "./cloud-row.ts";
+import { type PulledRow, timeOf } from "./pulled-rows.ts";
+
+/** The settings that every device adds to. They are merged: no row ever replaces what another device wrote. */
+export type MergedSettingKey = "conversationReadReceipts" | "conversationInbox";
+
+export const isMergedSettingKey = (key: string): key is MergedSettingKey =>
+  key === "conversationReadReceipts" || key === "conversationInbox";
+
+export const getReadReceiptRow = (state: WorkspaceState, userId: string, key: MergedSettingKey): SettingRow | null =>
+  state.boundUserId === userId ? toCloudRow(new WorkspaceDraft(state), "settings", key) : null;
+
+/** Merges a pulled row of one of these settings. True when the local value changed. */
+export const mergeReadReceiptRow = (
+  state: WorkspaceState,
+  userId: string,
+  row: PulledRow,
+  key: MergedSettingKey,
+): Change<boolean> => {
+  if (state.boundUserId !== userId) return { state, result: false };
+  const draft = new WorkspaceDraft(state);
+  const result = mergeSettingValue(draft, key, row.value, timeOf(row.updated_at));
+  return { state: draft.toState(), result };
+};
+
+/** Queues the merged value when the cloud's copy lacks something of it. */
+export const mergeSettingValue = (
+  draft: WorkspaceDraft,
+  key: MergedSettingKey,
+  value: unknown,
+  updatedAt: number,
+): boolean => {
+  const local = draft.settings[key];
+  const localTime = draft.settingsUpdatedAt[key] ?? 0;
+  const merged =
+    key === "conversationInbox"
+      ? mergeInboxSetting(local, value, localTime, updatedAt)
+      : mergeReadReceiptValue(local, value, localTime, updatedAt);
+  draft.setSetting(key, merged.value, merged.updatedAt);
+  if (merged.upload) draft.enqueueOutbox("settings", key, merged.updatedAt);
+  else draft.dropOutboxEntry("settings", key);
+  return !isSameJson(local, merged.value);
+};

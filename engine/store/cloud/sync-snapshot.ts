@@ -1,0 +1,124 @@
+import { type KeyReader, readProviderSecretStrictly } from "../keys/provider-keys.ts";
+import { isBuiltInProviderRow } from "../records/mutation-log.ts";
+import { isLocalOnlySetting } from "../records/settings.ts";
+import { keyOf, WorkspaceDraft } from "../records/workspace-draft.ts";
+import type { OutboxEntry, RecordRef, Tombstone, WorkspaceState } from "../records/workspace-state.ts";
+import { type CanvasRow, type CloudRow, type ProviderSecretRow, toCloudRow } from "./cloud-row.ts";
+
+/** All that waits for its upload. */
+export interface SyncSnapshot {
+  readonly rows: readonly PendingRow[];
+  readonly tombstones: readonly Tombstone[];
+}
+
+export interface PendingRow {
+  readonly entry: OutboxEntry;
+  /** Null when the record has gone. */
+  readonly row: CloudRow | ProviderSecretUpload | null;
+  /** The provider's key cannot be read now; the row must wait. */
+  readonly blocked: boolean;
+}
+
+export interface ProviderSecretUpload extends ProviderSecretRow {
+  readonly api_key: string | null;
+}
+
+export const getSyncSnapshot = async (
+  state: WorkspaceState,
+  vault: KeyReader,
+  userId: string,
+): Promise<SyncSnapshot> => {
+  const tombstones = getQueuedTombstones(state, userId);
+  const records = new WorkspaceDraft(state);
+  const rows: PendingRow[] = [];
+  for (const entry of state.outbox) {
+    rows.push(
+      entry.entity === "provider_secrets"
+        ? await pendingKeyRow(state, records, vault, entry, userId)
+        : { entry, row: toCloudRow(records, entry.entity, entry.id), blocked: false },
+    );
+  }
+  return { rows, tombstones };
+};
+
+export const getQueuedTombstones = (state: WorkspaceState, userId: string): readonly Tombstone[] => {
+  requireBinding(state, userId);
+  return state.tombstones.filter(
+    ({ entity, id, queued }) =>
+      queued && !isBuiltInProviderRow(entity, id) && !(entity === "settings" && isLocalOnlySetting(state.settings, id)),
+  );
+};
+
+/** Takes uploaded records out of the outbox, but for those that changed again during the upload. */
+export const clearPushedRows = (state: WorkspaceState, pushed: readonly OutboxEntry[]): WorkspaceState => {
+  const times = latestByKey(pushed, ({ queuedAt }) => queuedAt);
+  return { ...state, outbox: state.outbox.filter((entry) => entry.queuedAt > (times.get(keyOf(entry)) ?? -1)) };
+};
+
+/** Notes which deletions the cloud knows now. They stay as the memory of what is gone. */
+export const clearPushedTombstones = (state: WorkspaceState, pushed: readonly Tombstone[]): WorkspaceState => {
+  const times = latestByKey(pushed, ({ deletedAt }) => deletedAt);
+  const tombstones = state.tombstones.map((tombstone) =>
+    tombstone.queued && tombstone.deletedAt <= (times.get(keyOf(tombstone)) ?? -1)
+      ? { ...tombstone, queued: false }
+      : tombstone,
+  );
+  return { ...state, tombstones };
+};
+
+/** A key taken over from an earlier version has reached the cloud, as of that time. */
+export const markProviderSecretSeeded = (
+  state: WorkspaceState,
+  providerId: string,
+  updatedAt: number,
+): WorkspaceState => ({
+  ...state,
+  providerSecrets: state.providerSecrets.map((meta) =>
+    meta.providerId === providerId && meta.seedOnly && meta.updatedAt === updatedAt
+      ? { ...meta, seedOnly: false }
+      : meta,
+  ),
+});
+
+/** The row of an empty canvas that an agent elsewhere is about to start on. */
+export const getRemoteStartCanvas = (state: WorkspaceState, userId: string, canvasId: string): CanvasRow => {
+  if (state.boundUserId !== userId) throw new Error("Account changed");
+  const row = toCloudRow(new WorkspaceDraft(state), "canvases", canvasId);
+  if (!row || state.nodes.some((node) => node.canvasId === canvasId)) throw new Error("Select an empty canvas");
+  return row;
+};
+
+export const requireBinding = (state: WorkspaceState, userId: string): void => {
+  if (state.boundUserId !== userId) throw new Error("同步账号与本机数据绑定不一致");
+};
+
+const pendingKeyRow = async (
+  state: WorkspaceState,
+  records: WorkspaceDraft,
+  vault: KeyReader,
+  entry: OutboxEntry,
+  userId: string,
+): Promise<PendingRow> => {
+  const row = toCloudRow(records, "provider_secrets", entry.id);
+  const meta = records.providerSecrets.get(entry.id);
+  const provider = records.providers.get(entry.id);
+  if (!row || !meta || !provider) return { entry, row: null, blocked: false };
+  const blocked = { entry, row: { ...row, api_key: null }, blocked: true };
+  if (meta.ownerUserId !== userId) return blocked;
+  if (!meta.hasKey) return { ...blocked, blocked: false };
+  try {
+    const key = await readProviderSecretStrictly(state, vault, provider);
+    return key ? { entry, row: { ...row, api_key: key.apiKey }, blocked: false } : blocked;
+  } catch {
+    return blocked;
+  }
+};
+
+const latestByKey = <Entry extends RecordRef>(
+  entries: readonly Entry[],
+  timeOf: (entry: Entry) => number,
+): ReadonlyMap<string, number> => {
+  const times = new Map<string, number>();
+  for (const entry of entries) times.set(keyOf(entry), Math.max(timeOf(entry), times.get(keyOf(entry)) ?? 0));
+  return times;
+};

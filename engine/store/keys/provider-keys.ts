@@ -1,0 +1,27 @@
+import { providerKeyScope, secretMatches } from "../records/provider-scope.ts";
+import type { Provider, WorkspaceState } from "../records/workspace-state.ts";
+import type { KeyVault, ProviderKey } from "./key-vault.ts";
+
+export type KeyReader = Pick<KeyVault, "read">;
+
+/** The provider's key if it has one for its present endpoint and the bound account; also undefined while it cannot be read. */
+export const readProviderSecret = (
+  state: WorkspaceState,
+  vault: KeyReader,
+  provider: Provider,
+): Promise<ProviderKey | undefined> => readProviderSecretStrictly(state, vault, provider).catch(() => undefined);
+
+/** As `readProviderSecret`, but fails when there is a key that cannot be had now. */
+export const readProviderSecretStrictly = async (
+  state: WorkspaceState,
+  vault: KeyReader,
+  provider: Provider,
+): Promise<ProviderKey | undefined> => {
+  const meta = state.providerSecrets.find(({ providerId }) => providerId === provider.id);
+  if (!meta?.hasKey || meta.scope !== providerKeyScope(provider)) return undefined;
+  if (meta.ownerUserId !== state.boundUserId) throw new Error("本机 API Key 的账号归属与数据库绑定不一致");
+  // The vault's own failure may tell of its content: it goes no further.
+  const key = meta.secretRef ? await vault.read(provider.id, meta.secretRef).catch(() => undefined) : undefined;
+  if (!key || !secretMatches(key, meta, state.boundUserId)) throw new Error("本机 API Key 安全存储尚未就绪");
+  return key;
+};

@@ -1,0 +1,440 @@
+import { builtInProviderIds, legacyBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
+import type { ProviderConfig } from "#engine/models/provider-config.ts";
+import { createSerialQueue } from "#engine/shared/async.ts";
+import type { AttachmentIssue, CanvasView, SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import { bindToAccount, queueEverything } from "../cloud/account-binding.ts";
+import { type CloudMergeResult, type CloudSnapshot, mergeCloudSnapshot } from "../cloud/cloud-merge.ts";
+import type { CanvasRow, SettingRow } from "../cloud/cloud-row.ts";
+import * as receipts from "../cloud/merged-settings.ts";
+import type { PulledRow } from "../cloud/pulled-rows.ts";
+import * as sync from "../cloud/sync-snapshot.ts";
+import { type KeyChanges, withKeyChanges } from "../keys/key-changes.ts";
+import type { KeyVault } from "../keys/key-vault.ts";
+import type { CardAttachment } from "../records/attachment-record.ts";
+import type { MemoryScope } from "../records/memory-versions.ts";
+import { type Change, nextMutationTime } from "../records/mutation-log.ts";
+import type { MemoryView, NodeView, ProviderView } from "../records/record-views.ts";
+import type { ResponseMediaItem } from "../records/response-media.ts";
+import type { Settings } from "../records/settings.ts";
+import type { OutboxEntry, Tombstone, WorkspaceState } from "../records/workspace-state.ts";
+import * as canvases from "./canvas-operations.ts";
+import * as cards from "./card-operations.ts";
+import * as subtrees from "./card-subtrees.ts";
+import * as memories from "./memory-operations.ts";
+import * as modelCache from "./model-cache-operations.ts";
+import { repairOnOpen } from "./open-repairs.ts";
+import * as providers from "./provider-operations.ts";
+import * as settings from "./settings-operations.ts";
+import type { StateStorage } from "./state-storage.ts";
+
+/**
+ * The single owner of one account's workspace. Changes run one after the other: each sees all that came before it, and is
+ * saved before it counts. One that fails changes nothing, in memory or on disk.
+ *
+ * The operations themselves are functions from one state to the next, in the files beside this one.
+ */
+export class WorkspaceRepository {
+  readonly #storage: StateStorage;
+  readonly #vault: KeyVault;
+  readonly #enqueue = createSerialQueue();
+  /** Settles with the last write that reading waits for. */
+  #written: Promise<unknown> = Promise.resolve();
+  /** What the storage holds too. */
+  #state: WorkspaceState;
+
+  private constructor(state: WorkspaceState, storage: StateStorage, vault: KeyVault) {
+    this.#state = state;
+    this.#storage = storage;
+    this.#vault = vault;
+  }
+
+  static async open({ storage }: { readonly storage: StateStorage }, vault: KeyVault): Promise<WorkspaceRepository> {
+    const stored = await storage.load();
+    const state = await withKeyChanges(vault, async (keys) => {
+      const repaired = await repairOnOpen(stored, keys);
+      if (repaired !== stored) await storage.save(stored, repaired);
+      return repaired;
+    });
+    // Left by versions that kept keys for the built-in providers. Nothing waits for it.
+    for (const id of [...builtInProviderIds, legacyBuiltInProviderId]) vault.deleteAll(id).catch(() => undefined);
+    return new WorkspaceRepository(state, storage, vault);
+  }
+
+  /** Sees all that was written before. A merge from the cloud may take long: reading does not wait for it. */
+  async read<Result>(reader: (state: WorkspaceState) => Result): Promise<Result> {
+    await this.#written;
+    return reader(this.#state);
+  }
+
+  /** Runs a change with one fresh time stamp for all that it touches. */
+  mutate<Result>(change: (state: WorkspaceState, at: number) => Change<Result>): Promise<Result> {
+    return this.#write(() => this.#commit(change));
+  }
+
+  listCanvases(): Promise<readonly CanvasView[]> {
+    return this.read(canvases.listCanvases);
+  }
+
+  isCanvasEmpty(canvasId: string): Promise<boolean> {
+    return this.read((state) => canvases.isCanvasEmpty(state, canvasId));
+  }
+
+  getPendingAutoCanvasName(canvasId: string): Promise<string | null> {
+    return this.read((state) => canvases.getPendingAutoCanvasName(state, canvasId));
+  }
+
+  createCanvas(title?: string): Promise<CanvasView> {
+    return this.mutate((state, at) => canvases.createCanvas(state, at, title));
+  }
+
+  renameCanvas(canvasId: string, title: string): Promise<CanvasView> {
+    return this.mutate((state, at) => canvases.renameCanvas(state, at, canvasId, title));
+  }
+
+  commitAutoCanvasName(
+    canvasId: string,
+    expectedTitle: string,
+    title: string,
+    nodeId?: string,
+    stillValid?: () => boolean,
+  ): Promise<CanvasView | null> {
+    const name = { canvasId, expectedTitle, title, nodeId, stillValid };
+    return this.mutate((state, at) => canvases.commitAutoCanvasName(state, at, name));
+  }
+
+  /** Gives the ids of the cards that went with it. */
+  deleteCanvas(canvasId: string): Promise<readonly string[]> {
+    return this.mutate((state, at) => canvases.deleteCanvas(state, at, canvasId));
+  }
+
+  clearLayout(canvasId: string): Promise<void> {
+    return this.mutate((state, at) => canvases.clearLayout(state, at, canvasId));
+  }
+
+  setCanvasWebSearch(canvasId: string, webSearch: boolean): Promise<CanvasView> {
+    return this.mutate((state, at) => canvases.setCanvasOption(state, at, canvasId, { webSearch }));
+  }
+
+  setCanvasResponseMedia(canvasId: string, responseMediaEnabled: boolean): Promise<CanvasView> {
+    return this.mutate((state, at) => canvases.setCanvasOption(state, at, canvasId, { responseMediaEnabled }));
+  }
+
+  setCanvasThinking(canvasId: string, thinkingEnabled: boolean): Promise<CanvasView> {
+    return this.mutate((state, at) => canvases.setCanvasOption(state, at, canvasId, { thinkingEnabled }));
+  }
+
+  getTree(canvasId: string): Promise<readonly NodeView[]> {
+    return this.read((state) => cards.getTree(state, canvasId));
+  }
+
+  getNode(nodeId: string): Promise<NodeView | undefined> {
+    return this.read((state) => cards.getNode(state, nodeId));
+  }
+
+  getCompletionSummary(): Promise<readonly cards.CompletionSummaryItem[]> {
+    return this.read(cards.getCompletionSummary);
+  }
+
+  getNodeVersions(): Promise<cards.NodeVersions> {
+    return this.read(cards.getNodeVersions);
+  }
+
+  getDeletedNodeIds(): Promise<readonly string[]> {
+    return this.read(cards.getDeletedNodeIds);
+  }
+
+  allAttachmentRefs(): Promise<readonly CardAttachment[]> {
+    return this.read(cards.allAttachmentRefs);
+  }
+
+  attachmentRefsForNodes(nodeIds: ReadonlySet<string>): Promise<readonly CardAttachment[]> {
+    return this.read((state) => cards.attachmentRefsForNodes(state, nodeIds));
+  }
+
+  attachmentLocations(files: ReadonlySet<string>): Promise<readonly AttachmentIssue[]> {
+    return this.read((state) => cards.attachmentLocations(state, files));
+  }
+
+  createNode(card: cards.NewCard): Promise<NodeView> {
+    return this.mutate((state, at) => cards.createNode(state, at, card));
+  }
+
+  updateManualNodeContent(nodeId: string, text: string): Promise<NodeView> {
+    return this.mutate((state, at) => cards.updateManualNodeContent(state, at, nodeId, text));
+  }
+
+  /** False when the card is gone, like the two below. */
+  updateAssistant(
+    nodeId: string,
+    assistantMessage: string,
+    reasoningMessage?: string,
+    thinkingEnabled?: boolean,
+  ): Promise<boolean> {
+    const answer = { assistantMessage, reasoningMessage, thinkingEnabled };
+    return this.mutate((state, at) => cards.updateAssistant(state, at, nodeId, answer));
+  }
+
+  finishNode(
+    nodeId: string,
+    assistantMessage: string,
+    usage: TokenUsage | null,
+    sources: readonly SourceLink[],
+    reasoningMessage?: string,
+    thinkingEnabled?: boolean,
+  ): Promise<boolean> {
+    const answer = { assistantMessage, reasoningMessage, thinkingEnabled };
+    return this.mutate((state, at) => cards.finishNode(state, at, nodeId, answer, usage, sources));
+  }
+
+  failNode(
+    nodeId: string,
+    assistantMessage: string,
+    message: string,
+    cancelled: boolean,
+    reasoningMessage?: string,
+    thinkingEnabled?: boolean,
+  ): Promise<boolean> {
+    const answer = { assistantMessage, reasoningMessage, thinkingEnabled };
+    return this.mutate((state, at) => cards.failNode(state, at, nodeId, answer, cancelled ? null : message));
+  }
+
+  enrichNodeResponseMedia(
+    nodeId: string,
+    expectedAnswer: string,
+    media: readonly ResponseMediaItem[],
+    usage: TokenUsage | null,
+    signal?: AbortSignal,
+  ): Promise<NodeView | null> {
+    return this.mutate((state, at) =>
+      cards.enrichNodeResponseMedia(state, at, nodeId, expectedAnswer, media, usage, signal),
+    );
+  }
+
+  setPositions(canvasId: string, placements: readonly cards.CardPlacement[]): Promise<void> {
+    return this.mutate((state, at) => cards.setPositions(state, at, canvasId, placements));
+  }
+
+  async updatePosition(nodeId: string, x: number, y: number): Promise<void> {
+    await this.mutate((state, at) => cards.placeNode(state, at, nodeId, { position: { x, y } }));
+  }
+
+  async updateSize(nodeId: string, width: number, height: number): Promise<void> {
+    await this.mutate((state, at) => cards.placeNode(state, at, nodeId, { size: { width, height } }));
+  }
+
+  ancestorIds(nodeId: string): Promise<readonly string[]> {
+    return this.read((state) => subtrees.ancestorPath(state.nodes, nodeId).map(({ id }) => id));
+  }
+
+  ancestorTurns(nodeId: string): Promise<readonly subtrees.AncestorTurn[]> {
+    return this.read((state) => subtrees.ancestorTurns(state.nodes, nodeId));
+  }
+
+  subtreeIds(nodeId: string): Promise<readonly string[]> {
+    return this.read((state) => [...subtrees.subtreeIds(state.nodes, nodeId)]);
+  }
+
+  snapshotSubtree(rootId: string, withCanvas?: boolean): Promise<subtrees.SubtreeSnapshot> {
+    return this.read((state) => subtrees.snapshotSubtree(state, rootId, withCanvas));
+  }
+
+  deleteSubtree(rootId: string, dropEmptiedCanvas?: boolean): Promise<readonly string[]> {
+    return this.mutate((state, at) => subtrees.deleteSubtree(state, at, rootId, dropEmptiedCanvas));
+  }
+
+  restoreSubtree(snapshot: subtrees.SubtreeSnapshot): Promise<readonly NodeView[]> {
+    return this.mutate((state, at) => subtrees.restoreSubtree(state, at, snapshot));
+  }
+
+  listProviders(): Promise<readonly ProviderView[]> {
+    return this.#readWithKeys((state) => providers.listProviders(state, this.#vault));
+  }
+
+  /** `onStart` is told when all that was written before is there. */
+  async getProviderConfig(providerId: string, onStart?: () => void): Promise<ProviderConfig | undefined> {
+    await this.#written;
+    try {
+      onStart?.();
+    } catch {
+      // It only measures.
+    }
+    return this.#readWithKeys((state) => providers.getProviderConfig(state, this.#vault, providerId));
+  }
+
+  saveProvider(request: providers.ProviderSaveRequest): Promise<ProviderView> {
+    return this.#writeWithKeys((state, at, keys) => providers.saveProvider(state, at, keys, request));
+  }
+
+  async deleteProvider(providerId: string): Promise<void> {
+    await this.#writeWithKeys(async (state, at, keys) => providers.deleteProvider(state, at, keys, providerId));
+    await this.#vault.deleteAll(providerId).catch(() => undefined);
+  }
+
+  getCachedBundledProviderModels(): Promise<modelCache.BundledModelLists> {
+    return this.read(modelCache.getCachedBundledProviderModels);
+  }
+
+  saveCachedBundledProviderModels(lists: modelCache.BundledModelLists, fetchedAt = Date.now()): Promise<void> {
+    return this.#update((state) => modelCache.saveCachedBundledProviderModels(state, lists, fetchedAt));
+  }
+
+  getSettings(): Promise<Settings> {
+    return this.read(settings.getSettings);
+  }
+
+  setSettings(patch: Partial<Settings>): Promise<Settings> {
+    return this.mutate((state, at) => settings.setSettings(state, at, patch));
+  }
+
+  getReadReceiptRow(
+    userId: string,
+    key: receipts.MergedSettingKey = "conversationReadReceipts",
+  ): Promise<SettingRow | null> {
+    return this.read((state) => receipts.getReadReceiptRow(state, userId, key));
+  }
+
+  /** True when the local value changed. */
+  mergeReadReceiptRow(
+    userId: string,
+    row: PulledRow,
+    key: receipts.MergedSettingKey = "conversationReadReceipts",
+  ): Promise<boolean> {
+    return this.mutate((state) => receipts.mergeReadReceiptRow(state, userId, row, key));
+  }
+
+  listMemories(canvasId?: string): Promise<readonly MemoryView[]> {
+    return this.read((state) => memories.listMemories(state, canvasId));
+  }
+
+  listMemoriesWithSource(canvasId?: string): Promise<readonly memories.MemoryWithSource[]> {
+    return this.read((state) => memories.listMemoriesWithSource(state, canvasId));
+  }
+
+  memoryCandidates(canvasId: string, query: string): Promise<readonly memories.MemoryWithSource[]> {
+    return this.read((state) => memories.memoryCandidates(state, canvasId, query));
+  }
+
+  listBranchMemories(nodeId: string): Promise<readonly memories.MemoryWithSource[]> {
+    return this.read((state) => memories.listBranchMemories(state, nodeId));
+  }
+
+  countMemories(canvasId: string): Promise<number> {
+    return this.read((state) => memories.countMemories(state, canvasId));
+  }
+
+  addMemory(canvasId: string, text: string, sourceNodeId?: string | null, summary?: string): Promise<MemoryView> {
+    return this.mutate((state, at) => memories.addMemory(state, at, canvasId, text, sourceNodeId, summary));
+  }
+
+  appendBranchMemory(
+    nodeId: string,
+    text: string,
+    baseId?: string,
+    deleted?: boolean,
+    scope?: MemoryScope,
+    project?: string,
+    summary?: string,
+  ): Promise<void> {
+    const memory = { text, baseId, deleted, scope, project, summary };
+    return this.mutate((state, at) => memories.appendBranchMemory(state, at, nodeId, memory));
+  }
+
+  updateMemory(memoryId: string, text: string, canvasId?: string, summary?: string): Promise<void> {
+    return this.mutate((state, at) => memories.reviseMemory(state, at, memoryId, { text, canvasId, summary }));
+  }
+
+  deleteMemory(memoryId: string, canvasId?: string): Promise<void> {
+    return this.mutate((state, at) =>
+      memories.reviseMemory(state, at, memoryId, { text: "", deleted: true, canvasId }),
+    );
+  }
+
+  clearMemories(canvasId: string): Promise<void> {
+    return this.mutate((state, at) => memories.clearMemories(state, at, canvasId));
+  }
+
+  boundAccountId(): Promise<string | null> {
+    return this.read((state) => state.boundUserId);
+  }
+
+  prepareSyncForUser(userId: string): Promise<void> {
+    return this.#writeWithKeys(async (state, _, keys) => ({
+      state: await bindToAccount(state, keys, userId),
+      result: undefined,
+    }));
+  }
+
+  enqueueFullPush(): Promise<void> {
+    return this.#update(queueEverything);
+  }
+
+  getSyncSnapshot(userId: string): Promise<sync.SyncSnapshot> {
+    return this.#readWithKeys((state) => sync.getSyncSnapshot(state, this.#vault, userId));
+  }
+
+  getQueuedTombstones(userId: string): Promise<readonly Tombstone[]> {
+    return this.read((state) => sync.getQueuedTombstones(state, userId));
+  }
+
+  async clearPushedRows(pushed: readonly OutboxEntry[]): Promise<void> {
+    if (pushed.length > 0) await this.#update((state) => sync.clearPushedRows(state, pushed));
+  }
+
+  async clearPushedTombstones(pushed: readonly Tombstone[]): Promise<void> {
+    if (pushed.length > 0) await this.#update((state) => sync.clearPushedTombstones(state, pushed));
+  }
+
+  markProviderSecretSeeded(providerId: string, updatedAt: number): Promise<void> {
+    return this.#update((state) => sync.markProviderSecretSeeded(state, providerId, updatedAt));
+  }
+
+  getRemoteStartCanvas(userId: string, canvasId: string): Promise<CanvasRow> {
+    return this.read((state) => sync.getRemoteStartCanvas(state, userId, canvasId));
+  }
+
+  applyCloudSnapshot(snapshot: CloudSnapshot, userId: string): Promise<CloudMergeResult> {
+    return this.#enqueue(() =>
+      this.#commitWithKeys((state, _, keys) => mergeCloudSnapshot(state, keys, userId, snapshot)),
+    );
+  }
+
+  #update(change: (state: WorkspaceState) => WorkspaceState): Promise<void> {
+    return this.mutate((state) => ({ state: change(state), result: undefined }));
+  }
+
+  #writeWithKeys<Result>(change: ChangeWithKeys<Result>): Promise<Result> {
+    return this.#write(() => this.#commitWithKeys(change));
+  }
+
+  #write<Result>(job: () => Promise<Result>): Promise<Result> {
+    const outcome = this.#enqueue(job);
+    this.#written = outcome.catch(() => undefined);
+    return outcome;
+  }
+
+  /** Reads once more when keys were replaced meanwhile: the ones it asked for may have gone from the vault. */
+  async #readWithKeys<Result>(reader: (state: WorkspaceState) => Promise<Result>): Promise<Result> {
+    await this.#written;
+    const state = this.#state;
+    const result = await reader(state);
+    return state.providerSecrets === this.#state.providerSecrets ? result : this.#readWithKeys(reader);
+  }
+
+  #commitWithKeys<Result>(change: ChangeWithKeys<Result>): Promise<Result> {
+    return withKeyChanges(this.#vault, (keys) => this.#commit((state, at) => change(state, at, keys)));
+  }
+
+  async #commit<Result>(
+    change: (state: WorkspaceState, at: number) => Change<Result> | Promise<Change<Result>>,
+  ): Promise<Result> {
+    const at = nextMutationTime(this.#state);
+    const { state, result } = await change(this.#state, at);
+    if (state === this.#state) return result;
+    const next = { ...state, lastMutationAt: Math.max(state.lastMutationAt, at) };
+    await this.#storage.save(this.#state, next);
+    this.#state = next;
+    return result;
+  }
+}
+
+type ChangeWithKeys<Result> = (state: WorkspaceState, at: number, keys: KeyChanges) => Promise<Change<Result>>;
