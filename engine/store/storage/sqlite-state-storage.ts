@@ -1,0 +1,62 @@
+import type { SqliteConnection, SqliteRow } from "#engine/platform/sqlite-connection.ts";
+import { keepSuccess } from "#engine/shared/async.ts";
+import type { WorkspaceState } from "../records/workspace-state.ts";
+import type { StateStorage } from "../repository/state-storage.ts";
+import { recordsFromRows, snapshotStatements, stateFieldsFromRows } from "./sqlite-rows.ts";
+import { prepareSchema } from "./sqlite-schema.ts";
+
+/** A workspace in a phone's SQLite database. */
+export class SqliteStateStorage implements StateStorage {
+  readonly #connection: SqliteConnection;
+  /** After a start the first save writes every row anew; from then on the tables hold what was saved last. */
+  #rewritten = false;
+
+  private constructor(connection: SqliteConnection) {
+    this.#connection = connection;
+  }
+
+  /** The same storage for the same connection, for as long as the page lives. */
+  static open(connection: SqliteConnection): Promise<SqliteStateStorage> {
+    const open = openers.get(connection) ?? keepSuccess(() => SqliteStateStorage.initialize(connection));
+    openers.set(connection, open);
+    return open();
+  }
+
+  static async initialize(connection: SqliteConnection): Promise<SqliteStateStorage> {
+    await prepareSchema(connection);
+    return new SqliteStateStorage(connection);
+  }
+
+  /** The account that the stored workspace belongs to. */
+  async readOwner(): Promise<string | null> {
+    return stateFieldsFromRows(undefined, await this.#metadataRow()).boundUserId;
+  }
+
+  async load(): Promise<WorkspaceState> {
+    const canvases = await this.#connection.query("SELECT * FROM canvases ORDER BY updated_at DESC");
+    const nodes = await this.#connection.query("SELECT * FROM nodes ORDER BY created_at ASC");
+    const providers = await this.#connection.query("SELECT * FROM providers ORDER BY created_at ASC");
+    const [settings] = await this.#connection.query("SELECT value_json FROM settings WHERE id = 1");
+    const memories = await this.#connection.query("SELECT * FROM memories ORDER BY updated_at DESC");
+    return {
+      schemaVersion: 5,
+      canvases: recordsFromRows("canvases", canvases),
+      nodes: recordsFromRows("nodes", nodes),
+      providers: recordsFromRows("providers", providers),
+      memories: recordsFromRows("memories", memories),
+      ...stateFieldsFromRows(settings, await this.#metadataRow()),
+    };
+  }
+
+  async save(previous: WorkspaceState, next: WorkspaceState): Promise<void> {
+    await this.#connection.executeSet(snapshotStatements(this.#rewritten ? previous : null, next));
+    this.#rewritten = true;
+  }
+
+  async #metadataRow(): Promise<SqliteRow | undefined> {
+    const [row] = await this.#connection.query("SELECT value_json FROM app_metadata WHERE id = 1");
+    return row;
+  }
+}
+
+const openers = new WeakMap<SqliteConnection, () => Promise<SqliteStateStorage>>();
