@@ -1,0 +1,145 @@
+import type { WebViewHttp } from "#engine/platform/platform.ts";
+import { withTimeout } from "#engine/shared/async.ts";
+import { arxivHost } from "#engine/shared/build-settings.ts";
+import { newId } from "#engine/shared/identifiers.ts";
+import { parseUrl } from "#engine/shared/public-urls.ts";
+import { sniffAttachmentType } from "#engine/store/records/attachment-content.ts";
+import type { AttachmentIntake } from "./attachment-intake.ts";
+
+export interface ArxivReference {
+  readonly id: string;
+  readonly pdfUrl: string;
+  readonly fileName: string;
+}
+
+interface ArxivHttp {
+  readonly fetch: typeof fetch;
+  readonly interceptedTarget: WebViewHttp["interceptedTarget"];
+}
+
+const maxPdfBytes = 16 * 1_048_576;
+
+/** Fetches a paper by its number or link. Whatever goes wrong is the one error of the answer. */
+export const importArxivAttachment = async (
+  { interceptedTarget }: Pick<WebViewHttp, "interceptedTarget">,
+  text: string,
+): Promise<AttachmentIntake> => {
+  try {
+    const http = { fetch: globalThis.fetch.bind(globalThis), interceptedTarget };
+    const { fileName, data } = await downloadArxivPdf(text, http);
+    const type = { mediaType: "application/pdf", kind: "pdf" } as const;
+    return { files: [{ id: newId(), name: fileName, ...type, size: data.length, source: "memory", data }], errors: [] };
+  } catch (error) {
+    return { files: [], errors: [error instanceof Error ? error.message : String(error)] };
+  }
+};
+
+export const downloadArxivPdf = async (
+  text: string,
+  http: ArxivHttp,
+  milliseconds = 20_000,
+): Promise<ArxivReference & { readonly data: Uint8Array }> => {
+  const reference = parseArxivReference(text);
+  try {
+    const data = await withTimeout((signal) => fetchPdf(reference, http, signal), milliseconds);
+    return { ...reference, data };
+  } catch (error) {
+    const isTimeout = error instanceof Error && error.name === "TimeoutError";
+    throw isTimeout ? new Error("下载 arXiv 论文超时，请检查网络后重试") : error;
+  }
+};
+
+/** Takes a number, old or new, or the address of a paper's page or PDF. */
+export const parseArxivReference = (text: unknown): ArxivReference => {
+  if (typeof text !== "string" || !text.trim()) throw new Error("请输入 arXiv 编号或论文链接");
+  if (text.length > 2_048) throw new Error("arXiv 链接过长");
+  const trimmed = text.trim();
+  const id = normalizeArxivId(/^https?:\/\//i.test(trimmed) ? idFromLink(trimmed) : trimmed);
+  return { id, pdfUrl: `https://${arxivHost}/pdf/${id}`, fileName: `arxiv-${id.replaceAll("/", "-")}.pdf` };
+};
+
+export const normalizeArxivId = (text: string): string => {
+  const id = text.replace(/^arxiv:\s*/i, "").trim();
+  if (/^\d{4}\.\d{4,5}(?:v[1-9]\d*)?$/i.test(id)) return id.toLowerCase();
+  if (/^[a-z][a-z\d.-]*\/\d{7}(?:v[1-9]\d*)?$/i.test(id)) return id;
+  throw new Error("arXiv 编号格式无效");
+};
+
+const idFromLink = (link: string): string => {
+  const url = parseUrl(link);
+  if (!url) throw new Error("arXiv 链接格式无效");
+  const isArxiv = [arxivHost, `www.${arxivHost}`].includes(url.hostname);
+  if (url.protocol !== "https:" || !isArxiv || url.username || url.password || url.port || url.search || url.hash) {
+    throw new Error(`只支持不含参数的 ${arxivHost} HTTPS 论文链接`);
+  }
+  const [, id] = /^\/(?:abs|pdf)\/(.+?)\/?$/i.exec(decodePath(url.pathname)) ?? [];
+  if (!id) throw new Error("只支持 arXiv 的摘要页或 PDF 链接");
+  return id.replace(/\.pdf$/i, "");
+};
+
+const decodePath = (path: string): string => {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    throw new Error("arXiv 链接路径无效");
+  }
+};
+
+const fetchPdf = async (reference: ArxivReference, http: ArxivHttp, signal: AbortSignal): Promise<Uint8Array> => {
+  const response = await http.fetch(reference.pdfUrl, { headers: { Accept: "application/pdf" }, signal });
+  try {
+    if (!response.ok) throw new Error(`下载 arXiv 论文失败（HTTP ${response.status}）`);
+    if (!isSameArxivPaper(finalAddress(response, http), reference)) {
+      throw new Error("arXiv 下载被重定向到非官方或不同论文地址");
+    }
+    const bytes = await readPdfBytes(response);
+    if (sniffAttachmentType(bytes)?.kind !== "pdf") throw new Error("arXiv 返回的内容不是有效 PDF");
+    return bytes;
+  } catch (error) {
+    // Whatever is still on its way is no longer wanted.
+    response.body?.cancel().catch(() => undefined);
+    throw error;
+  }
+};
+
+/** On a phone the response names the bridge, which carried the request, and the paper's address stands inside. */
+const finalAddress = ({ url: address }: Response, { interceptedTarget }: ArxivHttp): string => {
+  const url = parseUrl(address);
+  return (url && interceptedTarget(url)) ?? address;
+};
+
+/** A response without an address came from the one that was asked. */
+const isSameArxivPaper = (address: string, { id }: ArxivReference): boolean => {
+  if (!address) return true;
+  try {
+    return parseArxivReference(address).id.toLowerCase() === id.toLowerCase();
+  } catch {
+    return false;
+  }
+};
+
+const readPdfBytes = async (response: Response): Promise<Uint8Array> => {
+  requirePdfSize(Number(response.headers.get("content-length")));
+  if (!response.body) {
+    const bytes = new Uint8Array(await response.arrayBuffer());
+    requirePdfSize(bytes.length);
+    return bytes;
+  }
+  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  let size = 0;
+  const reader = response.body.getReader();
+  try {
+    for (let read = await reader.read(); !read.done; read = await reader.read()) {
+      chunks.push(read.value);
+      size += read.value.length;
+      requirePdfSize(size);
+    }
+  } finally {
+    reader.releaseLock();
+  }
+  return new Uint8Array(await new Blob(chunks).arrayBuffer());
+};
+
+const requirePdfSize = (size: number): void => {
+  if (size > maxPdfBytes) throw new Error("arXiv PDF 超过 16MB 限制");
+};

@@ -1,0 +1,161 @@
+import type { Platform } from "#engine/platform/platform.ts";
+import { newId } from "#engine/shared/identifiers.ts";
+import { plainObject } from "#engine/store/records/json-values.ts";
+import { type MemoryAttachment, maxAttachmentBytes, memoryFileAttachment } from "./agent-attachments.ts";
+import { maxPickedBytes, maxPickedFiles, type PickedAttachment } from "./attachment-store.ts";
+import { openFilePicker, type PickerKind, pickerKinds } from "./file-picker.ts";
+import { sanitizeAttachmentName, validateAttachmentBytes, withExtension } from "./picked-file-checks.ts";
+
+/** What became of files that were offered for a message: those that can be added, and why the others cannot. */
+export interface AttachmentIntake {
+  readonly files: readonly (PickedAttachment | MemoryAttachment)[];
+  readonly errors: readonly string[];
+}
+
+/** Lets the user pick files. An agent takes files of any type, and videos; a chat takes images and PDFs. */
+export const runAttachmentPicker = async (
+  { pickers }: Pick<Platform, "pickers">,
+  kind: PickerKind,
+  forAgent = false,
+): Promise<AttachmentIntake> => {
+  if (!pickerKinds.includes(kind)) return refusal("附件类型无效");
+  if (kind === "video" && !forAgent) return refusal("当前对话不支持视频附件");
+  const files = await openFilePicker(pickers, kind, forAgent);
+  return collectPickedFiles(files, requiredKind(kind, forAgent), forAgent && kind === "image");
+};
+
+type RequiredKind = "image" | "pdf" | "file" | null;
+
+const requiredKind = (kind: PickerKind, forAgent: boolean): RequiredKind => {
+  if (kind === "camera") return "image";
+  if (kind === "video") return "file";
+  return kind === "file" && !forAgent ? null : kind;
+};
+
+/** Checks picked files. With "file" required, each is taken as it is. */
+export const collectPickedFiles = (
+  files: readonly File[],
+  required: RequiredKind,
+  videosAllowed = false,
+): Promise<AttachmentIntake> => {
+  const limit = required === "file" || videosAllowed ? maxAttachmentBytes : maxPickedBytes;
+  const offers = files.map((file, index): Offer => {
+    const label = labelOf(file.name, `附件 ${index + 1}`);
+    const isVideo = videosAllowed && file.type.startsWith("video/");
+    const read = async () => {
+      const data = new Uint8Array(await file.arrayBuffer().catch((error) => failFor(label, error)));
+      if (isVideo || required === "file") return plainFile(label, data);
+      const picked = pickedAttachment(label, data);
+      if (required && picked.kind !== required) {
+        throw new Error(
+          `${picked.name}:${required === "image" ? "请选择 PNG、JPEG、WebP 或 GIF 图片" : "请选择 PDF 文件"}`,
+        );
+      }
+      return picked;
+    };
+    return { label, size: file.size, read };
+  });
+  return takeOffers(offers, limit, tooManyFiles);
+};
+
+/** Checks files that were dropped on the window. */
+export const prepareDroppedFiles = async (dropped: unknown): Promise<AttachmentIntake> => {
+  if (!Array.isArray(dropped)) return refusal("拖入文件数据无效");
+  const offers = dropped.map((item: unknown, index): Offer => {
+    const { name, data } = plainObject(item);
+    const label = labelOf(name, `附件 ${index + 1}`);
+    return {
+      label,
+      size: sizeOf(data),
+      read: () => pickedAttachment(label, requireBytes(data, `${label}:文件数据无效`)),
+    };
+  });
+  return takeOffers(offers, maxPickedBytes, tooManyFiles);
+};
+
+/** Checks images that were pasted. The type that came with each must be the one it has. */
+export const prepareClipboardImages = (pasted: unknown): Promise<AttachmentIntake> => {
+  const offers = (Array.isArray(pasted) ? pasted : []).map((item: unknown, index): Offer => {
+    const { name, mediaType, data } = plainObject(item);
+    const label = labelOf(name, `粘贴图片 ${index + 1}`);
+    const declared = String(mediaType ?? "")
+      .toLowerCase()
+      .replace(/^image\/jpg$/, "image/jpeg");
+    const read = (): PickedAttachment => {
+      const picked = pickedAttachment(label, requireBytes(data, `${label}:图片数据无效`));
+      if (picked.kind !== "image") throw new Error(`${label}:剪贴板内容不是图片`);
+      if (declared && declared !== picked.mediaType) throw new Error(`${label}:图片类型与实际内容不一致`);
+      return picked;
+    };
+    return { label, size: sizeOf(data), read };
+  });
+  return takeOffers(offers, maxPickedBytes, `一次最多添加 ${maxPickedFiles} 张图片`);
+};
+
+const tooManyFiles = `一次最多添加 ${maxPickedFiles} 个附件`;
+
+/** A file that was offered, not yet read. */
+interface Offer {
+  readonly label: string;
+  readonly size: number;
+  read(): PickedAttachment | MemoryAttachment | Promise<PickedAttachment | MemoryAttachment>;
+}
+
+/** Takes the offers one by one, as long as their sizes fit together. Each that fails leaves a message. */
+const takeOffers = async (offers: readonly Offer[], limit: number, tooMany: string): Promise<AttachmentIntake> => {
+  const files: (PickedAttachment | MemoryAttachment)[] = [];
+  const errors: string[] = offers.length > maxPickedFiles ? [tooMany] : [];
+  let total = 0;
+  for (const { label, size, read } of offers.slice(0, maxPickedFiles)) {
+    try {
+      if (total + size > limit) throw new Error(`${label}:附件合计超过 ${limit / 1_048_576}MB`);
+      const file = await read();
+      total += file.size;
+      files.push(file);
+    } catch (error) {
+      errors.push(messageOf(error));
+    }
+  }
+  return { files, errors };
+};
+
+const refusal = (error: string): AttachmentIntake => ({ files: [], errors: [error] });
+
+const labelOf = (name: unknown, fallback: string): string =>
+  sanitizeAttachmentName(typeof name === "string" ? name : "", fallback);
+
+const sizeOf = (data: unknown): number => (data instanceof Uint8Array ? data.length : 0);
+
+/** A copy, since the caller may use its buffer again. */
+const requireBytes = (data: unknown, problem: string): Uint8Array => {
+  if (!(data instanceof Uint8Array)) throw new Error(problem);
+  return new Uint8Array(data);
+};
+
+const plainFile = (label: string, data: Uint8Array): MemoryAttachment => {
+  try {
+    return memoryFileAttachment(label, data);
+  } catch (error) {
+    return failFor(label, error);
+  }
+};
+
+/** Among several files, what the browser or an agent's rules say against one must name it. */
+const failFor = (label: string, error: unknown): never => {
+  throw new Error(`${label}:${messageOf(error)}`);
+};
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+const pickedAttachment = (label: string, data: Uint8Array): PickedAttachment => {
+  const { kind, mediaType, extension } = validateAttachmentBytes(data, label);
+  return {
+    id: newId(),
+    name: withExtension(label, extension),
+    mediaType,
+    kind,
+    size: data.length,
+    source: "memory",
+    data,
+  };
+};

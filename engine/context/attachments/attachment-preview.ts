@@ -1,0 +1,69 @@
+import { type ImageSize, readImageSize } from "./image-size.ts";
+import { maxImagePixels } from "./picked-file-checks.ts";
+
+const longestSide = 1_600;
+
+/** A small copy of an image for the interface. Some web views answer another image type than WebP. */
+export const renderPreviewWebp = async (bytes: Uint8Array, mediaType: string): Promise<Blob> => {
+  const size = readImageSize(bytes, mediaType);
+  if (!size?.width || !size.height) throw new Error("无法读取图片尺寸");
+  if (size.width * size.height > maxImagePixels) throw new Error("图片超过移动端预览像素限制");
+  const file = new Blob([new Uint8Array(bytes)], { type: mediaType });
+  const image = await decodeImage(file, fitted(size).width);
+  try {
+    return await drawPreview(image);
+  } finally {
+    image.release();
+  }
+};
+
+interface DecodedImage extends ImageSize {
+  readonly source: CanvasImageSource;
+  release(): void;
+}
+
+/**
+ * Only the width is asked for: a photo's header may tell to turn it upright, and then its sides are swapped against those
+ * in the header.
+ */
+const decodeImage = async (file: Blob, resizeWidth: number): Promise<DecodedImage> => {
+  const bitmap = await createImageBitmap(file, { resizeWidth, resizeQuality: "high" })
+    .catch(() => createImageBitmap(file))
+    .catch(() => null);
+  if (!bitmap) return loadImage(file);
+  return { source: bitmap, width: bitmap.width, height: bitmap.height, release: () => bitmap.close() };
+};
+
+const loadImage = async (file: Blob): Promise<DecodedImage> => {
+  const url = URL.createObjectURL(file);
+  const release = (): void => URL.revokeObjectURL(url);
+  const image = new Image();
+  try {
+    await new Promise((loaded, failed) => {
+      image.onload = loaded;
+      image.onerror = () => failed(new Error("无法解码图片预览"));
+      image.src = url;
+    });
+  } catch (error) {
+    release();
+    throw error;
+  }
+  return { source: image, width: image.naturalWidth, height: image.naturalHeight, release };
+};
+
+const drawPreview = async (image: DecodedImage): Promise<Blob> => {
+  const { width, height } = fitted(image);
+  const surface = Object.assign(document.createElement("canvas"), { width, height });
+  const context = surface.getContext("2d");
+  if (!context) throw new Error("无法创建图片预览");
+  context.imageSmoothingQuality = "high";
+  context.drawImage(image.source, 0, 0, width, height);
+  const preview = await new Promise<Blob | null>((done) => surface.toBlob(done, "image/webp", 0.82));
+  if (!preview) throw new Error("无法编码图片预览");
+  return preview;
+};
+
+const fitted = ({ width, height }: ImageSize): ImageSize => {
+  const scale = Math.min(1, longestSide / Math.max(width, height));
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+};
