@@ -1,11 +1,11 @@
 import { mkdtemp, rm } from "node:fs/promises";
-import { get } from "node:http";
+import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Browser, Page } from "playwright-core";
 import { build } from "vite";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
 import { type EmulatedNetwork, serveNetwork } from "#emulators/network/serve-network.ts";
 import type { PhoneSetup } from "#emulators/phone/emulated-phone.ts";
@@ -134,6 +134,11 @@ test("signing in through the system browser brings the app's link back and close
     await App.addListener("appUrlOpen", ({ url }) => heard.push(url));
     await App.addListener("appStateChange", ({ isActive }) => heard.push(isActive));
     await Browser.addListener("browserFinished", () => heard.push("finished"));
+    // As the app does with its own windows.
+    window.open = (url) => {
+      void Browser.open({ url: String(url) });
+      return null;
+    };
   });
   const [tab] = await Promise.all([
     page.waitForEvent("popup"),
@@ -147,7 +152,7 @@ test("signing in through the system browser brings the app's link back and close
     .toEqual([false, "mossferry://auth/callback?code=1&state=abc", true, "finished"]);
 });
 
-test("native requests know no cross-origin limits, the web view's own do, and those stream", async () => {
+test("native requests know no cross-origin limits and answer whole; the web view's own do, and stream", async () => {
   const page = await openPhone();
   const answers = await page.evaluate(async () => {
     const address = "https://world.mossferry.test";
@@ -169,19 +174,22 @@ test("native requests know no cross-origin limits, the web view's own do, and th
   ]);
 
   const pieces = await page.evaluate(async () => {
-    const { body } = await CapacitorWebFetch("https://world.mossferry.test/open/stream");
-    const heard: string[] = [];
-    for await (const piece of body ?? []) heard.push(new TextDecoder().decode(piece));
-    return heard;
+    const hear = async (request: typeof fetch) => {
+      const { body } = await request("https://world.mossferry.test/open/stream");
+      const heard: string[] = [];
+      for await (const piece of body ?? []) heard.push(new TextDecoder().decode(piece));
+      return heard;
+    };
+    return [await hear(CapacitorWebFetch), await hear(fetch)];
   });
-  expect(pieces).toEqual(["one ", "two ", "three"]);
+  expect(pieces).toEqual([["one ", "two ", "three"], ["one two three"]]);
 });
 
 test("native requests carry files and forms whole, and ruin other bytes as a phone does", async () => {
   const page = await openPhone();
   const sent = await page.evaluate(async () => {
     const bytes = new Uint8Array([0, 128, 255, 10]);
-    const file = new File([bytes], "attachment", { type: "image/png" });
+    const file = new File([bytes], "attachment");
     const form = new FormData();
     form.append("name", "Ä");
     form.append("file", file);
@@ -221,44 +229,54 @@ test("requests that are never answered hold up neither others nor the storage", 
 test("pages from elsewhere get nothing, under whatever name they ask", async () => {
   const page = await openPhone();
   const { port } = new URL(phone.url);
-  const attempts: readonly { readonly name: string; readonly headers: Record<string, string> }[] = [
+  const link = { "sec-fetch-site": "cross-site", "sec-fetch-mode": "navigate", "sec-fetch-dest": "document" };
+  const attempts: readonly {
+    readonly name: string;
+    readonly method?: string;
+    readonly headers: Record<string, string>;
+  }[] = [
     { name: "another site's script", headers: { "sec-fetch-site": "cross-site", "sec-fetch-mode": "no-cors" } },
-    {
-      name: "a frame",
-      headers: { "sec-fetch-site": "cross-site", "sec-fetch-mode": "navigate", "sec-fetch-dest": "iframe" },
-    },
+    { name: "a frame", headers: { ...link, "sec-fetch-dest": "iframe" } },
+    { name: "a form", method: "POST", headers: link },
     { name: "a name that points here", headers: { host: `evil.example:${port}` } },
   ];
-  for (const { name, headers } of attempts) {
-    const status = await statusOf(`${phone.url}/`, headers);
-    expect([name, status]).toEqual([name, 403]);
+  for (const { name, headers, method } of attempts) {
+    expect(await statusOf(`${phone.url}/`, headers, method), name).toBe(403);
   }
+  expect(await statusOf(`${phone.url}/`, link), "a link").toBe(200);
   const native = `${phone.url}/_capacitor_http_interceptor_?u=${encodeURIComponent("https://world.mossferry.test/closed")}`;
   expect(await statusOf(native, { origin: "https://evil.example" })).toBe(403);
   expect(await statusOf(native, {})).toBe(403);
 
   const id = await page.evaluate(() => localStorage.getItem("emulated-phone-id"));
-  const socket = `${phone.url.replace("http", "ws")}/_phone/native?id=${id}`;
   const stranger = await (await browser.newContext()).newPage();
   await stranger.goto(network.url);
-  const reached = await stranger.evaluate(
-    (address) =>
-      new Promise((done) => {
-        const attempt = new WebSocket(address);
-        attempt.onopen = () => done("open");
-        attempt.onerror = () => done("refused");
-      }),
-    socket,
-  );
-  expect(reached).toBe("refused");
+  for (const path of [`/_phone/native?id=${id}`, "/"]) {
+    const reached = await stranger.evaluate(
+      (address) =>
+        new Promise((done) => {
+          const attempt = new WebSocket(address);
+          attempt.onopen = () => done("open");
+          attempt.onerror = () => done("refused");
+        }),
+      phone.url.replace("http", "ws") + path,
+    );
+    expect([path, reached]).toEqual([path, "refused"]);
+  }
 });
 
-const statusOf = (url: string, headers: Readonly<Record<string, string>>): Promise<number | undefined> =>
+const statusOf = (
+  url: string,
+  headers: Readonly<Record<string, string>>,
+  method = "GET",
+): Promise<number | undefined> =>
   new Promise((done, failed) => {
-    get(url, { headers }, (response) => {
+    request(url, { headers, method }, (response) => {
       response.resume();
       done(response.statusCode);
-    }).on("error", failed);
+    })
+      .on("error", failed)
+      .end();
   });
 
 test("an iPhone and a plain browser stay what they are", async () => {
@@ -396,6 +414,21 @@ test("a connection that breaks reaches the page as a failure, and nobody repeats
   network.faults.add({ match: { path: "/open/echo" }, drop: "before", times: 3 });
   expect(await askEach()).toEqual(["broken", "broken", "broken"]);
   expect(await askEach()).toEqual([200, 200, 200]);
+});
+
+test("a phone that was off starts the app anew, with its data", async () => {
+  const options = { network, dataFolder: join(folder, "restarted"), page: { folder: join(folder, "page") } };
+  const first = await startPhone({ ...options, port: 0 });
+  const page = await (await browser.newContext()).newPage();
+  await page.goto(first.url);
+  await page.waitForFunction(() => "packages" in globalThis);
+  await page.evaluate(() => packages.SecureStorage.setItem("key", "kept"));
+  await first.close();
+  await page.getByText("The phone is off").waitFor();
+  const second = await startPhone({ ...options, port: Number(new URL(first.url).port) });
+  onTestFinished(() => second.close());
+  await page.waitForFunction(() => "packages" in globalThis && !document.querySelector("emulated-phone"));
+  expect(await page.evaluate(() => packages.SecureStorage.getItem("key"))).toBe("kept");
 });
 
 test("a phone is shown by one tab at a time", async () => {

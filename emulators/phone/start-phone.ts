@@ -1,10 +1,12 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { resolve } from "node:path";
 import { clientVersion } from "#engine/shared/build-settings.ts";
+import { ownPaths } from "./bridge/own-paths.ts";
 import type { PushMessage } from "./emulated-phone.ts";
-import { interceptionPath } from "./screen/network-addresses.ts";
-import { createBrowserPages, linkPage } from "./server/browser-pages.ts";
+import { createPhoneNetwork } from "./native/http/phone-network.ts";
+import { createBrowserPages } from "./server/browser-pages.ts";
 import { withFirstScript } from "./server/first-script.ts";
 import { createNativeDoor } from "./server/native-door.ts";
 import { doorOf, isUsedElsewhere } from "./server/own-page.ts";
@@ -32,37 +34,46 @@ export interface PhoneServer {
 }
 
 /** Serves the app's page to browser windows, each of which it turns into a phone. */
-export const startPhone = async ({ port = 4310, network, dataFolder, page }: PhoneOptions): Promise<PhoneServer> => {
+export const startPhone = async (options: PhoneOptions): Promise<PhoneServer> => {
+  const { port = 4310, network: { routes } = { routes: {} }, dataFolder, page } = options;
   const server = createServer();
-  await new Promise<void>((done, failed) => {
-    server.once("error", failed);
-    server.listen(port, "localhost", done);
-  });
-  const url = `http://localhost:${(server.address() as AddressInfo).port}`;
-  const routes = network?.routes ?? {};
-  const phones = createPhoneShelf({ server, folder: resolve(dataFolder), routes, pageOrigin: url });
   const source = page === "development" ? await developmentPage(server) : builtPage(page.folder);
   const script = await phoneScript({ routes, version: clientVersion });
-  const answerNative = createNativeDoor(routes, url);
-  const showBrowserPage = createBrowserPages(routes, url);
+  // Nothing is awaited from here on: a request that nobody hears would wait for ever.
+  const url = await listen(server, port);
+  const network = createPhoneNetwork(routes);
+  const phones = createPhoneShelf({ server, folder: resolve(dataFolder), network, pageOrigin: url });
+  const answerNative = createNativeDoor(network, url);
+  const browser = createBrowserPages(network, Object.keys(routes), url);
 
   const answer = async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
     const door = doorOf(incoming.headers);
-    const { pathname } = new URL(incoming.url ?? "/", url);
+    const { pathname, searchParams } = new URL(incoming.url ?? "/", url);
     const isOwnDoor = door?.name === "page" || door?.name === "native-http";
-    if (isOwnDoor && pathname === interceptionPath) return await answerNative(incoming, outgoing);
-    if (!door || door.name === "native-http" || isUsedElsewhere(incoming.headers)) {
+    if (isOwnDoor && pathname === ownPaths.nativeHttp) return await answerNative(incoming, outgoing);
+    if (!door || door.name === "native-http" || isUsedElsewhere(incoming)) {
       return void outgoing.writeHead(403, { "content-type": "text/plain" }).end(`This phone is at ${url}`);
     }
-    if (door.name === "browser") return await showBrowserPage(door.host, incoming, outgoing);
+    if (door.name === "browser") return await browser.show(door.host, incoming, outgoing);
     if (door.name === "files") return await sendFile(phones.fileAt(pathname), outgoing, withoutScripts);
-    // Browsers ask for one by themselves, and report its absence as an error of the page.
-    if (pathname === "/favicon.ico") return void outgoing.writeHead(204).end();
-    if (pathname === "/_phone/phone.js") return sendText(outgoing, "text/javascript", script);
-    if (pathname === "/_phone/link") return sendText(outgoing, "text/html", linkPage);
-    if (pathname !== "/" && pathname !== "/index.html") return source.send(incoming, outgoing);
-    const html = await source.document(incoming.url ?? "/");
-    sendText(outgoing, "text/html", withFirstScript(html, '<script src="/_phone/phone.js"></script>'));
+    switch (pathname) {
+      case "/":
+      case "/index.html":
+        return sendPage(outgoing, await source.document(incoming.url ?? "/"));
+      case ownPaths.native:
+        return await phones.carryLongText(incoming, outgoing);
+      case ownPaths.elsewhere:
+        return sendPage(outgoing, emptyPage);
+      case ownPaths.script:
+        return sendText(outgoing, "text/javascript", script);
+      case ownPaths.link:
+        return browser.follow(searchParams.get("to") ?? "", outgoing);
+      case "/favicon.ico":
+        // Browsers ask for one by themselves, and report its absence as an error of the page.
+        return void outgoing.writeHead(204).end();
+      default:
+        return source.send(incoming, outgoing);
+    }
   };
   server.on("request", (incoming, outgoing) => {
     answer(incoming, outgoing).catch((error: unknown) => {
@@ -84,7 +95,19 @@ export const startPhone = async ({ port = 4310, network, dataFolder, page }: Pho
   };
 };
 
+const listen = async (server: Server, port: number): Promise<string> => {
+  server.listen(port, "localhost");
+  await once(server, "listening");
+  return `http://localhost:${(server.address() as AddressInfo).port}`;
+};
+
 const withoutScripts = { "content-security-policy": "script-src 'none'" };
+
+const emptyPage = `<!doctype html><head><title>Mossferry</title><meta name="color-scheme" content="light dark">
+<meta name="viewport" content="width=device-width, initial-scale=1.0, viewport-fit=cover"></head>`;
+
+const sendPage = (outgoing: ServerResponse, html: string): void =>
+  sendText(outgoing, "text/html", withFirstScript(html, `<script src="${ownPaths.script}"></script>`));
 
 const sendText = (outgoing: ServerResponse, type: string, text: string): void => {
   outgoing.writeHead(200, { "content-type": `${type}; charset=utf-8`, "cache-control": "no-store" }).end(text);

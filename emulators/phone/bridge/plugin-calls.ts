@@ -12,6 +12,9 @@ export interface CallHead {
 
 export type PluginOptions = Readonly<Record<string, unknown>>;
 
+/** Parts of the phone's system that the server turns to, in place of a plugin. */
+export type SystemService = "PushService" | "FileViewer";
+
 export interface PluginEvent {
   readonly pluginId: string;
   readonly eventName: string;
@@ -20,6 +23,9 @@ export interface PluginEvent {
 
 /** The server ends a page's connection with this code when another page shows the phone from now on. */
 export const takenOverCode = 4001;
+
+/** From this length on text takes another way, as browsers are slow with it over a web socket. */
+export const longText = 1_000_000;
 
 /** A plugin's methods by name; each may answer at once or later. */
 export type PluginMethods = Readonly<Record<string, (options: PluginOptions) => unknown>>;
@@ -38,8 +44,7 @@ export class PluginFailure extends Error {
   }
 }
 
-export const unimplemented = (message = "not implemented"): PluginFailure =>
-  new PluginFailure(message, "UNIMPLEMENTED");
+export const unimplemented = (): PluginFailure => new PluginFailure("not implemented", "UNIMPLEMENTED");
 
 /** The answer to a call, as text for the bridge script. */
 export const answerText = (call: CallHead, data: unknown): string =>

@@ -7,68 +7,55 @@ export interface PluginHeader {
 }
 
 export const pluginHeaders = (platform: PhonePlatform): readonly PluginHeader[] =>
-  Object.entries({ ...publicPlugins, ...ownPlugins.both, ...ownPlugins[platform] }).map(([name, methods]) => ({
-    name,
-    methods: [
-      { name: "addListener" },
-      { name: "removeListener" },
-      ...["removeAllListeners", "checkPermissions", "requestPermissions", ...methods.split(" ")].map((method) => ({
-        name: method,
-        rtype: "promise" as const,
-      })),
-    ],
-  }));
+  Object.entries(plugins)
+    .map(([name, methods]) => [name, methodNames(methods, platform)] as const)
+    .filter(([, names]) => names.length > 0)
+    .map(([name, names]) => ({
+      name,
+      methods: [
+        { name: "addListener" },
+        { name: "removeListener" },
+        ...names.map((method) => ({ name: method, rtype: "promise" as const })),
+      ],
+    }));
 
-/**
- * Method names as the native sides of the packages declare them. A name too many is a fault: the package's own script
- * would no longer answer that call.
- */
-const publicPlugins = {
-  App: "exitApp getInfo getAppLanguage getLaunchUrl getState minimizeApp toggleBackButtonHandler",
-  Browser: "open close",
-  CapacitorHttp: "request get post put patch delete",
-  CapacitorSQLite:
-    "echo createConnection closeConnection open close getUrl getVersion execute executeSet run query isDBExists " +
-    "isDBOpen deleteDatabase isDatabase isTableExists getDatabaseList getTableList checkConnectionsConsistency " +
-    "isSecretStored isInConfigEncryption isInConfigBiometricAuth isDatabaseEncrypted beginTransaction " +
-    "commitTransaction rollbackTransaction isTransactionActive createNCConnection closeNCConnection " +
-    "getNCDatabasePath isNCDatabase importFromJson isJsonValid exportToJson deleteExportedRows createSyncTable " +
-    "setSyncDate getSyncDate addUpgradeStatement copyFromAssets getFromHTTPRequest getMigratableDbList " +
-    "addSQLiteSuffix deleteOldDatabases moveDatabasesAndAddSuffix setEncryptionSecret changeEncryptionSecret " +
-    "clearEncryptionSecret checkEncryptionSecret",
-  Haptics: "impact notification vibrate selectionStart selectionChanged selectionEnd",
-  Keyboard: "show hide setAccessoryBarVisible setStyle setResizeMode getResizeMode setScroll",
-  LocalNotifications:
-    "schedule update cancel cancelAll getPending registerActionTypes areEnabled getDeliveredNotifications getByIds " +
-    "getAll removeDeliveredNotifications removeDeliveredNotificationsById removeAllDeliveredNotifications " +
-    "createChannel deleteChannel listChannels changeExactNotificationSetting checkExactNotificationSetting",
-  PushNotifications:
-    "register unregister getDeliveredNotifications removeDeliveredNotifications removeAllDeliveredNotifications " +
-    "createChannel deleteChannel listChannels",
-  SecureStorage:
-    "internalSetItem internalGetItem internalRemoveItem internalClearItemsWithPrefix internalGetPrefixedKeys",
-  StatusBar: "setStyle setBackgroundColor show hide getInfo setOverlaysWebView",
-} as const;
+const methodNames = (methods: Methods, platform: PhonePlatform): readonly string[] =>
+  `${methods.both ?? ""} ${methods[platform] ?? ""}`.split(" ").filter(Boolean);
 
-/** The app's own plugins; each phone lacks the other's. */
-const ownPlugins = {
-  both: {
-    ChatBackground: "begin end",
-    SyncDiagnostics: "write",
+type Methods = { readonly [platform in PhonePlatform | "both"]?: string };
+
+/** What the app calls. The packages refuse any other call by themselves, as they do for what a platform lacks. */
+const plugins: Readonly<Record<string, Methods>> = {
+  App: { both: "getState getLaunchUrl getInfo", android: "minimizeApp" },
+  Browser: { both: "open close" },
+  CapacitorHttp: { both: "request" },
+  CapacitorSQLite: {
+    both: "checkConnectionsConsistency createConnection isDBOpen open execute executeSet run query",
   },
-  android: {
-    FileDownloadBridge: "save preview openAttachment open",
-    ThemeBridge: "setTheme",
-    UpdateBridge: "downloadApk getProgress",
-    PushTokenBridge: "renew",
+  Haptics: { both: "impact" },
+  Keyboard: { ios: "setStyle" },
+  LocalNotifications: {
+    both: "checkPermissions requestPermissions schedule getDeliveredNotifications",
+    android: "createChannel",
   },
-  ios: {
-    SecureStorage: `${publicPlugins.SecureStorage} setSynchronizeKeychain`,
-    FileDownloadBridge: "openAttachment open",
-    SafeAreaBridge: "getInsets",
-    NotificationSoundBridge: "play",
-    PushEnvironment: "getEnvironment",
-    AttachmentMediaPicker: "pick",
-    AttachmentFilePicker: "pick",
+  PushNotifications: { both: "checkPermissions requestPermissions register unregister" },
+  // Complete, though the app clears nothing: for a name that is missing here this package would call itself for ever.
+  SecureStorage: {
+    both: "internalSetItem internalGetItem internalRemoveItem internalClearItemsWithPrefix internalGetPrefixedKeys",
+    ios: "setSynchronizeKeychain",
   },
-} as const;
+  StatusBar: { both: "setStyle" },
+
+  // The app's own.
+  AttachmentFilePicker: { ios: "pick" },
+  AttachmentMediaPicker: { ios: "pick" },
+  ChatBackground: { both: "begin end" },
+  FileDownloadBridge: { both: "openAttachment open", android: "save preview" },
+  NotificationSoundBridge: { ios: "play" },
+  PushEnvironment: { ios: "getEnvironment" },
+  PushTokenBridge: { android: "renew" },
+  SafeAreaBridge: { ios: "getInsets" },
+  SyncDiagnostics: { both: "write" },
+  ThemeBridge: { android: "setTheme" },
+  UpdateBridge: { android: "downloadApk getProgress" },
+};

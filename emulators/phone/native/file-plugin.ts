@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { extname, join } from "node:path";
-import { type PluginMethods, type PluginOptions, requiredText } from "../bridge/plugin-calls.ts";
+import { PluginFailure, type PluginMethods, type PluginOptions, requiredText } from "../bridge/plugin-calls.ts";
 import { downloadChecked } from "./checked-download.ts";
 import type { PhoneNetwork } from "./http/phone-network.ts";
 import { writeSafely } from "./safe-file.ts";
@@ -10,11 +10,12 @@ export interface FilePluginParts {
   readonly folder: string;
   /** Where the phone's viewer finds the folder's files. */
   readonly viewerUrl: string;
+  readonly view: (uri: string) => void;
   readonly onProgress: (event: Readonly<Record<string, unknown>>) => void;
 }
 
 /** Where the phone keeps files for its owner. The `uri` of a file is the address at which its viewer shows it. */
-export const createFilePlugin = ({ network, folder, viewerUrl, onProgress }: FilePluginParts) => {
+export const createFilePlugin = ({ network, folder, viewerUrl, view, onProgress }: FilePluginParts) => {
   const placeFor = (name: string): { readonly file: string; readonly uri: string } => {
     const id = randomUUID();
     const plainName = fileName(name);
@@ -41,7 +42,13 @@ export const createFilePlugin = ({ network, folder, viewerUrl, onProgress }: Fil
     openAttachment: (options) => {
       const { file, uri } = placeFor(textAt(options, "name"));
       writeSafely(file, Buffer.from(textAt(options, "data"), "base64"));
+      if (options.open === true) view(uri);
       return { uri };
+    },
+    open: (options) => {
+      const uri = textAt(options, "uri");
+      if (!uri.startsWith(`${viewerUrl}/`)) throw new PluginFailure("No such file");
+      view(uri);
     },
   } satisfies PluginMethods;
 };

@@ -6,8 +6,10 @@ import {
   type PluginCall,
   type PluginEvent,
   type PluginMethods,
+  type SystemService,
   unimplemented,
 } from "../bridge/plugin-calls.ts";
+import type { PushMessage } from "../emulated-phone.ts";
 import { createDiagnostics } from "./diagnostics.ts";
 import { createFilePlugin } from "./file-plugin.ts";
 import { createHttpPlugin } from "./http/http-plugin.ts";
@@ -23,6 +25,8 @@ export interface NativePhone {
   call(message: string): Promise<void>;
   /** Where answers and events go: the page that shows the phone now. */
   send: (message: string) => void;
+  /** Hands over a message of the push service. */
+  push(message: PushMessage): void;
   close(): void;
 }
 
@@ -35,6 +39,7 @@ export interface NativePhoneParts {
 
 export const createNativePhone = ({ folder, platform, network, viewerUrl }: NativePhoneParts): NativePhone => {
   const notify = (event: PluginEvent): void => phone.send(JSON.stringify(event));
+  const askSystem = (pluginId: SystemService, data: unknown): void => notify({ pluginId, eventName: "", data });
   const sqlite = createSqlitePlugin(join(folder, "databases"), platform);
   const tokens = createPushTokens(folder, platform, (value) =>
     notify({ pluginId: "PushNotifications", eventName: "registration", data: { value } }),
@@ -49,6 +54,7 @@ export const createNativePhone = ({ folder, platform, network, viewerUrl }: Nati
       network,
       folder: join(folder, "files"),
       viewerUrl,
+      view: (uri) => askSystem("FileViewer", uri),
       onProgress: (data) => notify({ pluginId: "FileDownloadBridge", eventName: "progress", data }),
     }),
     UpdateBridge: createUpdatePlugin(network, folder),
@@ -69,6 +75,7 @@ export const createNativePhone = ({ folder, platform, network, viewerUrl }: Nati
       }
     },
     send: () => undefined,
+    push: (message) => askSystem("PushService", message),
     close: sqlite.close,
   };
   return phone;

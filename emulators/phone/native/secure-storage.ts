@@ -9,11 +9,10 @@ export const createSecureStoragePlugin = (file: string | null) => {
   };
 
   return {
-    setSynchronizeKeychain: () => undefined,
     internalGetItem: (options) => ({ data: items.get(keyOf(options)) ?? null }),
     internalSetItem: (options) => {
       const key = keyOf(options);
-      if (typeof options.data !== "string") throw refusal("invalidData");
+      if (typeof options.data !== "string") throw new PluginFailure("The data is in an invalid format", "invalidData");
       items.set(key, options.data);
       save();
     },
@@ -22,32 +21,15 @@ export const createSecureStoragePlugin = (file: string | null) => {
       if (success) save();
       return { success };
     },
-    internalClearItemsWithPrefix: (options) => {
-      const prefix = prefixOf(options);
-      for (const key of items.keys()) if (key.startsWith(prefix)) items.delete(key);
-      save();
-    },
-    internalGetPrefixedKeys: (options) => {
-      const prefix = prefixOf(options);
-      return { keys: [...items.keys()].filter((key) => key.startsWith(prefix)) };
-    },
+    internalGetPrefixedKeys: ({ prefix }) => ({
+      keys: [...items.keys()].filter((key) => key.startsWith(String(prefix))),
+    }),
   } satisfies PluginMethods;
 };
 
-const messages = {
-  missingKey: "Missing or empty key param",
-  invalidData: "The data is in an invalid format",
-  missingPrefix: "Missing or empty prefix param",
-} as const;
-
-const refusal = (code: keyof typeof messages): PluginFailure => new PluginFailure(messages[code], code);
-
 const keyOf = ({ prefixedKey }: PluginOptions): string => {
-  if (typeof prefixedKey !== "string" || prefixedKey === "") throw refusal("missingKey");
+  if (typeof prefixedKey !== "string" || prefixedKey === "") {
+    throw new PluginFailure("Missing or empty key param", "missingKey");
+  }
   return prefixedKey;
-};
-
-const prefixOf = ({ prefix }: PluginOptions): string => {
-  if (typeof prefix !== "string" || prefix.trim() === "") throw refusal("missingPrefix");
-  return prefix;
 };

@@ -1,7 +1,7 @@
 import type { CallHead, PluginCall } from "../bridge/plugin-calls.ts";
 import type { CallRule } from "../emulated-phone.ts";
 
-const longestRecord = 100_000;
+const longestRecord = 4_000;
 const keptRecords = 10_000;
 
 /** What the app has called, and what tests want to happen to its calls. */

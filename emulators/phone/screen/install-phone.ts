@@ -1,9 +1,10 @@
+import { ownPaths } from "../bridge/own-paths.ts";
 import type { PhonePlatform } from "../bridge/plugin-calls.ts";
 import { pluginHeaders } from "../bridge/plugin-headers.ts";
 import { installPlugins } from "./install-plugins.ts";
 import { openNativePort } from "./native-port.ts";
 import { PhoneHost } from "./phone-host.ts";
-import { createSurface, type Surface } from "./surface.ts";
+import { createSurface, phoneText, type Surface } from "./surface.ts";
 import { installWebViewNetwork } from "./web-view-network.ts";
 
 /** What the server tells the page about itself. */
@@ -18,12 +19,13 @@ export interface PhoneSettings {
  * for is in place when it follows. A window that asks to stay a plain browser gets the emulated network alone.
  */
 export const installPhone = (settings: PhoneSettings): void => {
+  if (location.pathname === ownPaths.elsewhere) return void showElsewhere();
   const device = chosenDevice();
   const network = installWebViewNetwork(settings.routes);
   if (device === "none") return;
   const host = new PhoneHost(device, network.isOnline);
   const surface = createSurface();
-  connectNative(host, surface);
+  host.sendNative = connectNative(host, surface);
   installGlobals(host);
   window.emulatedPhone = installPlugins({ host, surface, network, settings });
 };
@@ -40,17 +42,19 @@ const chosenDevice = (): Device => {
   return device;
 };
 
-const connectNative = (host: PhoneHost, surface: Surface): void => {
-  const url = new URL(`/_phone/native?id=${phoneId()}&platform=${host.platform}`, location.origin);
-  host.connect(
-    openNativePort(url.href.replace("http", "ws"), {
-      onMessage: (message) => host.receiveNative(message),
-      onTakenOver: () => {
-        surface.cover("This phone is open in another tab. Press to use it here.", () => location.reload());
-      },
-    }),
-  );
-};
+const connectNative = (host: PhoneHost, surface: Surface): ((message: string) => void) =>
+  openNativePort(`${location.origin}${ownPaths.native}?id=${phoneId()}&platform=${host.platform}`, {
+    onMessage: (message) => host.receiveNative(message),
+    // Of two running apps one would sign the other out: this one has to end, and not only to be hidden.
+    onTakenOver: () => location.replace(ownPaths.elsewhere),
+    onLost: () => {
+      surface.cover({
+        title: phoneText("手机已关机", "The phone is off"),
+        text: phoneText("用 npm start 重新开机。", "npm start turns it on again."),
+      });
+      reloadOnceBack();
+    },
+  });
 
 /** A phone is a browser profile: a private window is another one. */
 const phoneId = (): string => {
@@ -58,6 +62,19 @@ const phoneId = (): string => {
   const id = localStorage.getItem(key) ?? crypto.randomUUID();
   localStorage.setItem(key, id);
   return id;
+};
+
+/** Its databases are closed by then: as on a phone, the app starts anew. */
+const reloadOnceBack = (): void => {
+  setTimeout(() => fetch(ownPaths.script).then(() => location.reload(), reloadOnceBack), 1_000);
+};
+
+const showElsewhere = (): void => {
+  createSurface().cover({
+    title: phoneText("这部手机已在另一个标签页打开", "This phone is open in another tab"),
+    action: phoneText("在这里使用", "Use it here"),
+    onPress: () => location.replace("/"),
+  });
 };
 
 /** What the native shells of the two platforms set before their bridge script runs. */

@@ -3,7 +3,6 @@ import type { PhoneSettings } from "./install-phone.ts";
 import type { PhoneHost } from "./phone-host.ts";
 import { installApp } from "./plugins/app.ts";
 import { installFilePickers } from "./plugins/file-pickers.ts";
-import { installFileViewer } from "./plugins/file-viewer.ts";
 import { installNoticeSounds } from "./plugins/notice-sounds.ts";
 import { installNotifications } from "./plugins/notifications.ts";
 import { installSurroundings } from "./plugins/surroundings.ts";
@@ -27,9 +26,7 @@ export const installPlugins = ({ host, surface, network, settings }: Parts): Emu
   const app = installApp({ host, surface, launchUrl, version: setup.version ?? settings.version });
   const surroundings = installSurroundings(host, setup.insets ?? {});
   const notifications = installNotifications(host, surface, app, setup.notifications ?? null);
-  host.onPush = notifications.receivePush;
-  const browser = installSystemBrowser({ host, surface, app, emulatedOrigins: Object.keys(settings.routes) });
-  installFileViewer(host, browser);
+  installSystemBrowser({ host, surface, app, emulatedOrigins: Object.keys(settings.routes) });
   installNoticeSounds(host);
   installFilePickers(host);
 

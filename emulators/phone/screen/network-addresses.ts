@@ -1,10 +1,10 @@
+import { ownPaths } from "../bridge/own-paths.ts";
+
 /** Two names for each place in the emulated network: the one the app knows, and the one a browser can reach. */
 export interface NetworkAddresses {
   toNetwork(address: string): string;
   toApp(address: string): string;
 }
-
-export const interceptionPath = "/_capacitor_http_interceptor_";
 
 /**
  * A browser opens six connections to a host and lets the rest wait, so that a few streams would hold up everything. All
@@ -28,7 +28,7 @@ export const createNetworkAddresses = (
     toNetwork: (address) => {
       if (!URL.canParse(address, page)) return address;
       const { origin, protocol, pathname, search } = new URL(address, page);
-      if (origin === page && pathname === interceptionPath) return spread(page) + pathname + search;
+      if (origin === page && pathname === ownPaths.nativeHttp) return spread(page) + pathname + search;
       const isSocket = protocol.startsWith("ws");
       const route = routes[isSocket ? origin.replace("ws", "http") : origin];
       if (!route) return address;

@@ -7,10 +7,10 @@ import {
   PluginFailure,
   type PluginMethods,
   type PluginOptions,
+  type SystemService,
 } from "../bridge/plugin-calls.ts";
-import type { CallRule, PushMessage } from "../emulated-phone.ts";
+import type { CallRule } from "../emulated-phone.ts";
 import { CallBook } from "./call-book.ts";
-import type { NativePort } from "./native-port.ts";
 import { PluginEvents } from "./plugin-events.ts";
 
 /**
@@ -19,29 +19,28 @@ import { PluginEvents } from "./plugin-events.ts";
  */
 export class PhoneHost {
   readonly platform: PhonePlatform;
-  readonly events = new PluginEvents((message) => this.#deliver(message));
   readonly book = new CallBook();
-  /** Takes what the push service sends to this phone. */
-  onPush: (message: PushMessage) => void = () => undefined;
+  readonly events = new PluginEvents((message) => this.#deliver(message));
+  /** Leads a call to the server. */
+  sendNative: (message: string) => void = () => undefined;
 
   readonly #isOnline: () => boolean;
   readonly #plugins = new Map<string, PluginMethods>();
-  readonly #ownCalls = new Map<string, PromiseWithResolvers<unknown>>();
-  #ownCallCount = 0;
-  #port: NativePort | null = null;
+  readonly #services = new Map<string, (data: never) => void>();
 
   constructor(platform: PhonePlatform, isOnline: () => boolean) {
     this.platform = platform;
     this.#isOnline = isOnline;
   }
 
-  connect(port: NativePort): void {
-    this.#port = port;
+  /** Adds a plugin, or those of its methods that answer in the page. */
+  addPlugin(name: string, methods: PluginMethods): void {
+    this.#plugins.set(name, methods);
   }
 
-  /** Adds methods that answer in the page. The same plugin may have others on the server. */
-  addPlugin(name: string, methods: PluginMethods): void {
-    this.#plugins.set(name, { ...this.#plugins.get(name), ...methods });
+  /** Takes what the server asks of the phone's own system. */
+  addService(name: SystemService, take: (data: never) => void): void {
+    this.#services.set(name, take);
   }
 
   /** A message of the bridge script: nearly always a plugin call. */
@@ -57,29 +56,11 @@ export class PhoneHost {
 
   /** An answer or an event from the server. */
   receiveNative(message: string): void {
-    if (message.startsWith('{"pluginId"')) {
-      const { pluginId, eventName, data }: PluginEvent = JSON.parse(message);
-      if (pluginId === "PushService") this.onPush(data as PushMessage);
-      else this.events.notify(pluginId, eventName, data, true);
-    } else if (message.startsWith('{"save":false,"callbackId":"phone:')) {
-      const { callbackId, success, data, error } = JSON.parse(message);
-      const call = this.#ownCalls.get(callbackId);
-      this.#ownCalls.delete(callbackId);
-      if (success) call?.resolve(data);
-      else call?.reject(new PluginFailure(error.message, error.code, error.data));
-    } else {
-      this.#deliver(message);
-    }
-  }
-
-  /** A call of the phone's own, answered on the server. */
-  callNative(pluginId: string, methodName: string, options: PluginOptions): Promise<unknown> {
-    this.#ownCallCount += 1;
-    const callbackId = `phone:${this.#ownCallCount}`;
-    const call = Promise.withResolvers<unknown>();
-    this.#ownCalls.set(callbackId, call);
-    this.#port?.send(callbackId, JSON.stringify({ callbackId, pluginId, methodName, options }));
-    return call.promise;
+    if (!message.startsWith('{"pluginId"')) return void this.#deliver(message);
+    const { pluginId, eventName, data }: PluginEvent = JSON.parse(message);
+    const service = this.#services.get(pluginId);
+    if (service) service(data as never);
+    else this.events.notify(pluginId, eventName, data, true);
   }
 
   async #underRule({ delayMs, hang, fail, ...rule }: CallRule, head: CallHead, message: string): Promise<void> {
@@ -91,27 +72,21 @@ export class PhoneHost {
   }
 
   #run(head: CallHead, message: string): void {
-    const { pluginId, methodName, callbackId } = head;
+    const { pluginId, methodName } = head;
+    const method = this.#plugins.get(pluginId)?.[methodName];
     if (methodName === "addListener") this.events.add(head, JSON.parse(message).options.eventName);
     else if (methodName === "removeListener") this.events.remove(JSON.parse(message).options.callbackId);
-    else {
-      const method = this.#methodHere(pluginId, methodName);
-      if (method) void this.#answer(head, method, JSON.parse(message).options);
-      else this.#port?.send(callbackId, message);
-    }
+    else if (method) void this.#answer(head, method, JSON.parse(message).options);
+    else if (pluginId === "CapacitorHttp" && !this.#isOnline()) void this.#answer(head, this.#failOffline, {});
+    else this.sendNative(message);
   }
 
-  #methodHere(pluginId: string, methodName: string): PluginMethods[string] | undefined {
-    if (methodName === "removeAllListeners") return () => this.events.removeAll(pluginId);
-    if (pluginId === "CapacitorHttp" && !this.#isOnline()) {
-      const failure =
-        this.platform === "android"
-          ? new PluginFailure("Unable to resolve host: No address associated with hostname", "UnknownHostException")
-          : new PluginFailure("The Internet connection appears to be offline.", "NSURLErrorDomain");
-      return () => Promise.reject(failure);
+  readonly #failOffline = (): never => {
+    if (this.platform === "ios") {
+      throw new PluginFailure("The Internet connection appears to be offline.", "NSURLErrorDomain");
     }
-    return this.#plugins.get(pluginId)?.[methodName];
-  }
+    throw new PluginFailure("Unable to resolve host: No address associated with hostname", "UnknownHostException");
+  };
 
   /** As on a phone, an answer never comes before the caller's next step. */
   async #answer(head: CallHead, method: PluginMethods[string], options: PluginOptions): Promise<void> {
@@ -124,22 +99,20 @@ export class PhoneHost {
   }
 
   #deliver(message: string): void {
-    if (this.platform === "android") window.androidBridge?.onmessage?.({ data: message });
-    else window.Capacitor?.fromNative?.(JSON.parse(message));
+    window.Capacitor?.fromNative?.(JSON.parse(message));
   }
 }
 
 /** Browsers make nested timers wait; a message to oneself comes at once. */
-const nextTask = (): Promise<void> => {
-  const { port1, port2 } = new MessageChannel();
-  const { promise, resolve } = Promise.withResolvers<void>();
-  port1.onmessage = () => {
-    port1.close();
-    resolve();
-  };
-  port2.postMessage(null);
-  return promise;
-};
+const nextTask = (): Promise<void> =>
+  new Promise((done) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      done();
+    };
+    port2.postMessage(null);
+  });
 
 /** The bridge script writes a call's fields in this order. Its options may be very long, and are mostly not needed here. */
 const readHead = (message: string): CallHead | null => {
@@ -149,7 +122,6 @@ const readHead = (message: string): CallHead | null => {
 
 declare global {
   interface Window {
-    androidBridge?: { postMessage(message: string): void; onmessage?: (event: { readonly data: string }) => void };
     Capacitor?: { fromNative?: (answer: unknown) => void } & Readonly<Record<string, unknown>>;
   }
 }

@@ -43,8 +43,4 @@ export class PluginEvents {
       );
     }
   }
-
-  removeAll(pluginId: string): void {
-    for (const key of this.#listeners.keys()) if (key.startsWith(`${pluginId}.`)) this.#listeners.delete(key);
-  }
 }

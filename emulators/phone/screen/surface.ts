@@ -1,12 +1,33 @@
+import { pickLanguage } from "#engine/language/language-store.ts";
+import { chooseLanguage, languageKey } from "#engine/shared/language-choice.ts";
+
 /** What the phone itself draws over the app: few, quiet things, out of reach of the page's styles. */
 export interface Surface {
-  /** Covers the app until pressed. */
-  cover(text: string, onPress: () => void): () => void;
-  /** A bar with one action; the other button closes it. */
-  bar(text: string, action: string, onAction: () => void, onClose: () => void): void;
+  /** Covers the app, until pressed where there is something to press. Answers a function that uncovers it. */
+  cover(notice: Notice): () => void;
+  /** A question at the bottom. */
+  ask(question: Question): void;
   /** A notification at the top. It leaves by itself, or by the function answered. */
-  banner(title: string, body: string, onPress: () => void): () => void;
+  banner(notice: Notice): () => void;
 }
+
+interface Notice {
+  readonly title: string;
+  readonly text?: string;
+  readonly action?: string;
+  readonly onPress?: () => void;
+}
+
+interface Question {
+  readonly title: string;
+  readonly answer: string;
+  readonly onAnswer: () => void;
+  readonly onCancel: () => void;
+}
+
+/** The phone speaks the app's language. */
+export const phoneText = (chinese: string, english: string): string =>
+  pickLanguage(chooseLanguage(localStorage.getItem(languageKey)), chinese, english);
 
 const bannerMs = 6_000;
 
@@ -17,70 +38,84 @@ export const createSurface = (): Surface => {
   style.textContent = styles;
   root.append(style);
 
-  const show = (className: string, ...children: readonly HTMLElement[]): (() => void) => {
-    const element = document.createElement("div");
-    element.className = className;
-    element.append(...children);
+  const show = (element: HTMLElement): (() => void) => {
     root.append(element);
     // A page may replace everything below its root element.
     document.documentElement.append(host);
     return () => element.remove();
   };
 
+  /** All of it can be pressed, whatever it shows as the action. */
+  const showNotice = (className: string, { title, text = "", action = "", onPress }: Notice): (() => void) => {
+    const element = part(onPress ? "button" : "div", className);
+    element.append(part("strong", "", title), part("span", "", text), part("b", "", action));
+    const hide = show(element);
+    element.addEventListener("click", () => {
+      if (!onPress) return;
+      hide();
+      onPress();
+    });
+    return hide;
+  };
+
   return {
-    cover: (text, onPress) => {
-      const button = buttonOf(text, () => {
-        hide();
-        onPress();
-      });
-      const hide = show("cover", button);
-      return hide;
-    },
-    bar: (text, action, onAction, onClose) => {
-      const label = document.createElement("span");
-      label.textContent = text;
-      const closing = (then: () => void) => () => {
-        hide();
-        then();
-      };
-      const hide = show("bar", label, buttonOf(action, closing(onAction)), buttonOf("Close", closing(onClose)));
-    },
-    banner: (title, body, onPress) => {
-      const button = buttonOf("", () => {
-        hide();
-        onPress();
-      });
-      const heading = document.createElement("strong");
-      heading.textContent = title;
-      button.append(heading, body);
-      const hide = show("banner", button);
+    cover: (notice) => showNotice("cover", notice),
+    banner: (notice) => {
+      const hide = showNotice("banner", notice);
       setTimeout(hide, bannerMs);
       return hide;
+    },
+    ask: ({ title, answer, onAnswer, onCancel }) => {
+      const element = part("div", "question");
+      const hide = show(element);
+      const button = (text: string, onPress: () => void): HTMLElement => {
+        const made = part("button", "", text);
+        made.addEventListener("click", () => {
+          hide();
+          onPress();
+        });
+        return made;
+      };
+      element.append(
+        part("strong", "", title),
+        button(phoneText("取消", "Cancel"), onCancel),
+        button(answer, onAnswer),
+      );
     },
   };
 };
 
-const buttonOf = (text: string, onPress: () => void): HTMLButtonElement => {
-  const button = document.createElement("button");
-  button.type = "button";
-  button.textContent = text;
-  button.addEventListener("click", onPress);
-  return button;
-};
+const part = (name: string, className: string, text = ""): HTMLElement =>
+  Object.assign(document.createElement(name), { className, textContent: text });
 
+/** The greys of the app's own look, in whichever theme the page is. */
 const styles = `
-  :host { position: fixed; inset: 0; z-index: 2147483647; pointer-events: none; font: 15px/1.4 system-ui, sans-serif; }
-  div { pointer-events: auto; color: #f4f4f5; background: #18181bf2; }
-  button { all: unset; cursor: pointer; }
-  button:focus-visible { outline: 2px solid #a1a1aa; outline-offset: 2px; }
-  .cover { position: absolute; inset: 0; display: grid; }
-  .cover button { display: grid; place-items: center; padding: 24px; text-align: center; text-wrap: balance; color: #a1a1aa; }
-  .bar, .banner { position: absolute; inset-inline: 12px; max-width: 480px; margin-inline: auto; border-radius: 14px; box-shadow: 0 8px 30px #0006; }
-  .bar { bottom: 12px; display: flex; gap: 16px; padding: 12px 16px; }
-  .bar span { flex: 1; overflow-wrap: anywhere; }
-  .bar button { font-weight: 600; }
-  .bar button:last-child { font-weight: 400; color: #a1a1aa; }
-  .banner { top: 12px; }
-  .banner button { display: block; padding: 12px 16px; white-space: pre-line; }
-  .banner strong { display: block; }
+  :host {
+    --ground: light-dark(#fafafa, #09090b); --over: light-dark(#fff, #202025); --edge: light-dark(#e4e4e8, #3a3a42);
+    --strong: light-dark(#18181b, #f4f4f5); --muted: light-dark(#62626c, #9a9aa5);
+    position: fixed; inset: 0; z-index: 2147483647; pointer-events: none;
+    color: var(--muted); font: 14px/20px var(--font-text, system-ui, sans-serif);
+  }
+  :host > * { pointer-events: auto; }
+  button { all: unset; box-sizing: border-box; cursor: pointer; }
+  button:focus-visible { outline: 2px solid var(--strong); outline-offset: 2px; }
+  strong { color: var(--strong); font-weight: 600; overflow-wrap: anywhere; }
+  :empty { display: none; }
+  b, .question button { min-height: 44px; padding: 12px 16px; border-radius: 9px; box-sizing: border-box; font-weight: 500; }
+  b, .question button:last-child { background: var(--strong); color: var(--ground); }
+
+  .cover {
+    position: absolute; inset: 0; display: flex; flex-direction: column; align-items: center; justify-content: center;
+    gap: 8px; padding: 24px; background: var(--ground); text-align: center; text-wrap: balance;
+  }
+  .cover strong { font-size: 17px; line-height: 24px; }
+  .cover b { margin-top: 16px; }
+
+  .question, .banner {
+    position: absolute; inset-inline: 12px; max-width: 480px; margin-inline: auto; box-sizing: border-box;
+    border-radius: 16px; background: var(--over); box-shadow: 0 0 0 1px var(--edge), 0 12px 32px rgb(0 0 0 / 0.25);
+  }
+  .question { bottom: 12px; display: flex; align-items: center; gap: 4px; padding: 8px 8px 8px 16px; }
+  .question strong { flex: 1; }
+  .banner { top: 12px; display: grid; padding: 12px 16px; color: var(--strong); }
 `;

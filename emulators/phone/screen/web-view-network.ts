@@ -1,3 +1,4 @@
+import { ownPaths } from "../bridge/own-paths.ts";
 import { createNetworkAddresses } from "./network-addresses.ts";
 
 export interface WebViewNetwork {
@@ -18,9 +19,11 @@ export const installWebViewNetwork = (routes: Readonly<Record<string, string>>):
   const addresses = createNetworkAddresses(routes, location.origin, spreads);
   let online = true;
   const toNetwork = (address: string): string => {
-    const isOwn = URL.canParse(address, location.href) && new URL(address, location.href).origin === location.origin;
     const there = addresses.toNetwork(address);
-    return online || (isOwn && there === address) ? there : nowhere;
+    if (online || !URL.canParse(there, location.href)) return there;
+    const { origin, protocol, pathname } = new URL(there, location.href);
+    const isOwnFile = origin === location.origin && pathname !== ownPaths.nativeHttp;
+    return isOwnFile || !/^(?:http|ws)/.test(protocol) ? there : nowhere;
   };
 
   patchFetch(toNetwork);

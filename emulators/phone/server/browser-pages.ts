@@ -1,46 +1,68 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { buffer, text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
-import { createPhoneNetwork } from "../native/http/phone-network.ts";
+import { ownPaths } from "../bridge/own-paths.ts";
+import type { PhoneNetwork } from "../native/http/phone-network.ts";
 import { withFirstScript } from "./first-script.ts";
 
-/** Shows a page of an emulated host in the phone's browser. */
-export type BrowserPages = (host: string, incoming: IncomingMessage, outgoing: ServerResponse) => Promise<void>;
+/** The pages of emulated hosts in the phone's browser, each host at a name of its own on this machine. */
+export interface BrowserPages {
+  show(host: string, incoming: IncomingMessage, outgoing: ServerResponse): Promise<void>;
+  /** Leads an address that only a phone understands to where this browser finds it. */
+  follow(address: string, outgoing: ServerResponse): void;
+}
 
 /** The app's links; a phone's system leads them to the app. */
-export const appScheme = "mossferry:";
+const appScheme = "mossferry:";
 
-export const createBrowserPages = (routes: Readonly<Record<string, string>>, pageOrigin: string): BrowserPages => {
-  const network = createPhoneNetwork(routes, "android");
-  const origins = Object.keys(routes);
-  const { port } = new URL(pageOrigin);
+export const createBrowserPages = (
+  network: PhoneNetwork,
+  origins: readonly string[],
+  pageOrigin: string,
+): BrowserPages => {
+  const starts = [appScheme, ...origins.map((origin) => `${origin}/`)];
+  const followed = `${pageOrigin}${ownPaths.link}?to=`;
+  const shownAddress = (address: string): string =>
+    starts.some((start) => address.startsWith(start)) ? followed + encodeURIComponent(address) : address;
+  const linkScript = `<script>
+  window.navigation?.addEventListener("navigate", (event) => {
+    const { url } = event.destination;
+    if (!${JSON.stringify(starts)}.some((start) => url.startsWith(start))) return;
+    event.preventDefault();
+    location.href = ${JSON.stringify(followed)} + encodeURIComponent(url);
+  });
+</script>`;
 
-  /** Where this browser finds what an emulated host points to. */
-  const shownAddress = (address: string): string => {
-    const url = new URL(address);
-    if (url.protocol === appScheme) return `${pageOrigin}/_phone/link?to=${encodeURIComponent(address)}`;
-    if (!origins.includes(url.origin)) return address;
-    return `http://${url.hostname}.browser.localhost:${port}${url.pathname}${url.search}${url.hash}`;
-  };
-
-  return async (host, incoming, outgoing) => {
-    const origin = origins.find((known) => new URL(known).hostname === host);
-    if (!origin) return void outgoing.writeHead(404, { "content-type": "text/plain" }).end("No such host here");
-    const { status, url, headers, body } = await network({
-      url: origin + (incoming.url ?? "/"),
-      method: incoming.method ?? "GET",
-      headers: sentHeaders(incoming),
-      body: await buffer(incoming),
-      followsRedirects: false,
-    });
-    const shown = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
-    delete shown["transfer-encoding"];
-    if (shown.location) shown.location = shownAddress(new URL(shown.location, url).href);
-    if (!shown["content-type"]?.startsWith("text/html")) {
-      return await pipeline(body, outgoing.writeHead(status, shown));
-    }
-    delete shown["content-length"];
-    outgoing.writeHead(status, shown).end(withFirstScript(await text(body), linkScript(origins, pageOrigin)));
+  return {
+    show: async (host, incoming, outgoing) => {
+      const origin = origins.find((known) => new URL(known).hostname === host);
+      if (!origin) return void outgoing.writeHead(404, { "content-type": "text/plain" }).end("No such host here");
+      const { status, url, headers, body } = await network({
+        url: origin + (incoming.url ?? "/"),
+        method: incoming.method ?? "GET",
+        headers: sentHeaders(incoming),
+        body: await buffer(incoming),
+        followsRedirects: false,
+      });
+      const shown = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
+      delete shown["transfer-encoding"];
+      if (shown.location) shown.location = shownAddress(new URL(shown.location, url).href);
+      if (!shown["content-type"]?.startsWith("text/html")) {
+        return await pipeline(body, outgoing.writeHead(status, shown));
+      }
+      delete shown["content-length"];
+      outgoing.writeHead(status, shown).end(withFirstScript(await text(body), linkScript));
+    },
+    follow: (address, outgoing) => {
+      if (address.startsWith(appScheme)) {
+        return void outgoing.writeHead(200, { "content-type": "text/html; charset=utf-8" }).end(openAppPage);
+      }
+      if (!starts.some((start) => address.startsWith(start))) return void outgoing.writeHead(404).end();
+      const { hostname, pathname, search, hash } = new URL(address);
+      const { port } = new URL(pageOrigin);
+      const location = `http://${hostname}.browser.localhost:${port}${pathname}${search}${hash}`;
+      outgoing.writeHead(302, { location }).end();
+    },
   };
 };
 
@@ -52,24 +74,11 @@ const sentHeaders = ({ headers }: IncomingMessage): Record<string, string> =>
       .map(([name, value]) => [name, String(value)]),
   );
 
-/** Leads links and scripted moves as the server leads redirects. */
-const linkScript = (origins: readonly string[], pageOrigin: string): string => `<script>
-  window.navigation?.addEventListener("navigate", (event) => {
-    const url = new URL(event.destination.url);
-    const isLink = url.protocol === ${JSON.stringify(appScheme)};
-    if (!isLink && !${JSON.stringify(origins)}.includes(url.origin)) return;
-    event.preventDefault();
-    location.href = isLink
-      ? ${JSON.stringify(pageOrigin)} + "/_phone/link?to=" + encodeURIComponent(url.href)
-      : "http://" + url.hostname + ".browser.localhost:" + location.port + url.pathname + url.search;
-  });
-</script>`;
-
-/** Hands a link to the window that opened the browser, or starts the app with it. */
-export const linkPage = `<!doctype html>
+/** Hands the app's link to the window that opened the browser, or starts the app with it. */
+const openAppPage = `<!doctype html>
 <title>Mossferry</title>
 <script>
-  const link = new URLSearchParams(location.search).get("to") ?? "";
+  const link = new URLSearchParams(location.search).get("to");
   try {
     opener.emulatedPhone.openLink(link);
     close();

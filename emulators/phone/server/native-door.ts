@@ -1,16 +1,15 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { pipeline } from "node:stream/promises";
-import { createPhoneNetwork } from "../native/http/phone-network.ts";
+import { buffer } from "node:stream/consumers";
+import type { PhoneNetwork } from "../native/http/phone-network.ts";
 import { comesFromPage } from "./own-page.ts";
 
 /**
  * Answers a GET of the app's page that the bridge script has turned into a request for the phone itself, with the real
  * target in the parameter "u". A failure breaks the connection: the page then sees a network error and no answer.
  */
-export const createNativeDoor = (routes: Readonly<Record<string, string>>, pageOrigin: string) => {
-  const network = createPhoneNetwork(routes, "android");
-
-  return async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
+export const createNativeDoor =
+  (network: PhoneNetwork, pageOrigin: string) =>
+  async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
     const isNavigation = incoming.headers["sec-fetch-mode"] === "navigate";
     if (isNavigation || !comesFromPage(incoming.headers, pageOrigin)) return void outgoing.writeHead(403).end();
     if (incoming.headers["access-control-request-method"]) {
@@ -21,26 +20,30 @@ export const createNativeDoor = (routes: Readonly<Record<string, string>>, pageO
     const gone = new AbortController();
     outgoing.on("close", () => gone.abort());
     try {
-      const answer = await network({
+      const { status, headers, body } = await network({
         url: new URL(incoming.url ?? "", pageOrigin).searchParams.get("u") ?? "",
         method: incoming.method ?? "GET",
         headers: appHeaders(incoming),
         signal: gone.signal,
       });
-      const headers = Object.entries(answer.headers).filter(([name]) => !connectionHeaders.test(name));
-      outgoing.writeHead(answer.status, {
-        ...Object.fromEntries(headers),
+      const bytes = await buffer(body);
+      // No phone hands over a redirect that it would not follow itself.
+      if (status >= 300 && status < 400) return void outgoing.destroy();
+      const shown = Object.entries(headers).filter(([name]) => !connectionHeaders.test(name));
+      outgoing.writeHead(status, {
+        ...Object.fromEntries(shown),
         ...permission(incoming, pageOrigin),
-        "access-control-expose-headers": headers.map(([name]) => name).join(", "),
+        "access-control-expose-headers": shown.map(([name]) => name).join(", "),
+        // The browser keeps nothing that a phone would ask for again.
+        "cache-control": "no-store",
         // Nothing should show this as a page. If anything does, it runs no script at the app's own address.
         "content-security-policy": "sandbox; frame-ancestors 'none'",
       });
-      await pipeline(answer.body, outgoing);
+      outgoing.end(bytes);
     } catch {
       outgoing.destroy();
     }
   };
-};
 
 /** The page asks at a further name of its own phone, which the browser takes for another origin. */
 const permission = ({ headers }: IncomingMessage, pageOrigin: string): Record<string, string> => ({
@@ -52,13 +55,12 @@ const permission = ({ headers }: IncomingMessage, pageOrigin: string): Record<st
 
 /** What the app itself has set. The rest speaks of the web view and its page, which the target never sees. */
 const appHeaders = ({ headers }: IncomingMessage): Record<string, string> => {
-  const sent = Object.fromEntries(
-    Object.entries(headers)
+  const { "x-cap-user-agent": userAgent, ...sent } = headers;
+  return Object.fromEntries(
+    Object.entries({ ...sent, ...(userAgent && { "user-agent": userAgent }) })
       .filter(([name]) => !webViewHeaders.test(name))
       .map(([name, value]) => [name, String(value)]),
   );
-  const { "x-cap-user-agent": userAgent, ...others } = sent;
-  return userAgent === undefined ? others : { ...others, "user-agent": userAgent };
 };
 
 const webViewHeaders =
@@ -66,4 +68,4 @@ const webViewHeaders =
 
 /** Those of the connection itself, and those with which a server speaks to other origins' pages. */
 const connectionHeaders =
-  /^(?:connection|keep-alive|transfer-encoding|set-cookie|content-security-policy|access-control-.*)$/i;
+  /^(?:connection|keep-alive|transfer-encoding|set-cookie|cache-control|content-security-policy|access-control-.*)$/i;

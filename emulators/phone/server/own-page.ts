@@ -1,4 +1,4 @@
-import type { IncomingHttpHeaders } from "node:http";
+import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
 
 /** The phone's own names on this machine. Each is an origin of its own to the browser, and keeps the others out. */
 export type Door =
@@ -23,9 +23,10 @@ export const doorOf = ({ host = "" }: IncomingHttpHeaders): Door | null => {
 export const comesFromPage = (headers: IncomingHttpHeaders, pageOrigin: string): boolean =>
   headers.origin === undefined ? headers["sec-fetch-site"] === "same-origin" : headers.origin === pageOrigin;
 
-/** What can be looked at opens in a window of its own, and never inside or for a page from elsewhere. */
-export const isUsedElsewhere = (headers: IncomingHttpHeaders): boolean => {
+/** A page from elsewhere can lead a window here, and can neither show nor read nor send anything. */
+export const isUsedElsewhere = ({ method, headers }: IncomingMessage): boolean => {
   const site = headers["sec-fetch-site"] ?? "none";
   if (site === "none" || site === "same-origin") return false;
-  return headers["sec-fetch-mode"] !== "navigate" || headers["sec-fetch-dest"] !== "document";
+  const isLink = headers["sec-fetch-mode"] === "navigate" && headers["sec-fetch-dest"] === "document";
+  return !isLink || method !== "GET";
 };

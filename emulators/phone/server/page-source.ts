@@ -20,6 +20,8 @@ const project = fileURLToPath(new URL("../../..", import.meta.url));
 export const developmentPage = async (server: Server, folder = join(project, "page")): Promise<PageSource> => {
   const vite = await createServer({
     configFile: join(project, "vite.config.ts"),
+    // Tests run in another environment, and would throw away what a running page has prepared.
+    cacheDir: join(project, "node_modules/.vite", process.env.NODE_ENV ?? "development"),
     root: folder,
     appType: "custom",
     server: { middlewareMode: true, hmr: { server }, fs: { allow: [project, folder] } },

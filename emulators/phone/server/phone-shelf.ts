@@ -1,16 +1,21 @@
+import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync } from "node:fs";
-import type { Server } from "node:http";
+import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { type WebSocket, WebSocketServer } from "ws";
-import { type PhonePlatform, takenOverCode } from "../bridge/plugin-calls.ts";
+import { ownPaths } from "../bridge/own-paths.ts";
+import { longText, takenOverCode } from "../bridge/plugin-calls.ts";
 import type { PushMessage } from "../emulated-phone.ts";
-import { createPhoneNetwork } from "../native/http/phone-network.ts";
+import type { PhoneNetwork } from "../native/http/phone-network.ts";
 import { createNativePhone, type NativePhone } from "../native/native-phone.ts";
 import { storedPushToken } from "../native/push-tokens.ts";
 import { comesFromPage } from "./own-page.ts";
 import { fileBelow } from "./send-file.ts";
 
 export interface PhoneShelf {
+  /** Takes a call of the page, or hands it an answer, that is too long for its socket. */
+  carryLongText(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void>;
   /** The saved file that an address of the viewer names. */
   fileAt(path: string): string | null;
   push(token: string, message: PushMessage): boolean;
@@ -20,58 +25,80 @@ export interface PhoneShelf {
 interface ShelfParts {
   readonly server: Server;
   readonly folder: string;
-  readonly routes: Readonly<Record<string, string>>;
+  readonly network: PhoneNetwork;
   readonly pageOrigin: string;
 }
 
 interface Phone {
   readonly native: NativePhone;
+  readonly longAnswers: Map<string, string>;
   socket: WebSocket | null;
 }
 
 /** All phones of this server. Each is shown by one page at a time, and lives on between two of them. */
-export const createPhoneShelf = ({ server, folder, routes, pageOrigin }: ShelfParts): PhoneShelf => {
+export const createPhoneShelf = ({ server, folder, network, pageOrigin }: ShelfParts): PhoneShelf => {
   const phones = new Map<string, Phone>();
-  // A first save of a large workspace is one message; beyond this it would fit no text.
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: 500_000_000 });
+  const sockets = new WebSocketServer({ noServer: true });
 
-  const phoneAt = (name: string, platform: PhonePlatform): Phone => {
+  /** Null unless the phone's own page asks. */
+  const phoneOf = ({ headers, url = "" }: IncomingMessage): Phone | null => {
+    const [path, query] = url.split("?");
+    const asked = new URLSearchParams(query);
+    const platform = asked.get("platform") === "ios" ? "ios" : "android";
+    const name = `${asked.get("id")}${platform === "ios" ? "-ios" : ""}`;
+    if (path !== ownPaths.native || !comesFromPage(headers, pageOrigin) || !isPhoneName(name)) return null;
     const known = phones.get(name);
     if (known) return known;
-    const native = createNativePhone({
-      folder: join(folder, name),
-      platform,
-      network: createPhoneNetwork(routes, platform),
-      viewerUrl: `${pageOrigin.replace("localhost", "files.localhost")}/${name}`,
-    });
-    const phone = { native, socket: null };
+    const viewerUrl = `${pageOrigin.replace("localhost", "files.localhost")}/${name}`;
+    const native = createNativePhone({ folder: join(folder, name), platform, network, viewerUrl });
+    const phone = { native, longAnswers: new Map(), socket: null };
     phones.set(name, phone);
     return phone;
+  };
+
+  const run = (phone: Phone, call: string): void => {
+    phone.native.call(call).catch((error: unknown) => console.error("This is no call to the emulated phone:", error));
   };
 
   const show = (phone: Phone, socket: WebSocket): void => {
     phone.socket?.close(takenOverCode, "The phone is shown elsewhere");
     phone.socket = socket;
-    phone.native.send = (message) => socket.send(message);
-    const giveUp = (): void => socket.terminate();
-    socket.on("message", (message) => void phone.native.call(String(message)).catch(giveUp));
-    socket.on("error", giveUp);
-    socket.on("close", () => {
-      if (phone.socket === socket) phone.socket = null;
-    });
+    phone.longAnswers.clear();
+    phone.native.send = (message) => {
+      if (message.length < longText) return socket.send(message);
+      const id = randomUUID();
+      phone.longAnswers.set(id, message);
+      socket.send(id);
+    };
+    socket.on("message", (message) => run(phone, String(message)));
+    socket.on("error", () => socket.terminate());
   };
 
+  const isShared = server.listenerCount("upgrade") > 0;
   server.on("upgrade", (incoming, socket, head) => {
-    const [path, query] = (incoming.url ?? "").split("?");
-    if (path !== "/_phone/native") return;
-    const asked = new URLSearchParams(query);
-    const platform = asked.get("platform") === "ios" ? "ios" : "android";
-    const name = `${asked.get("id")}${platform === "ios" ? "-ios" : ""}`;
-    if (!comesFromPage(incoming.headers, pageOrigin) || !isPhoneName(name)) return void socket.destroy();
-    sockets.handleUpgrade(incoming, socket, head, (page) => show(phoneAt(name, platform), page));
+    // While the page is being written, its tools reload it over a socket of their own.
+    const isOfTools = /^vite-(?:hmr|ping)$/.test(incoming.headers["sec-websocket-protocol"] ?? "");
+    if (isShared && isOfTools && /^\/(?:\?|$)/.test(incoming.url ?? "")) return;
+    const phone = phoneOf(incoming);
+    if (phone) sockets.handleUpgrade(incoming, socket, head, (page) => show(phone, page));
+    // A browser opens one socket to a place after the other: one left without an answer would hold up the phone's.
+    else socket.destroy();
   });
 
   return {
+    carryLongText: async (incoming, outgoing) => {
+      const phone = phoneOf(incoming);
+      if (!phone) return void outgoing.writeHead(403).end();
+      if (incoming.method === "POST") {
+        // A page that leaves in the middle has called nothing.
+        const call = await text(incoming).catch(() => null);
+        if (call !== null) run(phone, call);
+        return void outgoing.end();
+      }
+      const id = new URLSearchParams(incoming.url?.split("?")[1]).get("answer") ?? "";
+      outgoing.end(phone.longAnswers.get(id));
+      phone.longAnswers.delete(id);
+    },
     fileAt: (path) => {
       const [, name = "", ...rest] = path.split("/");
       return isPhoneName(name) ? fileBelow(join(folder, name, "files"), rest.join("/")) : null;
@@ -80,7 +107,7 @@ export const createPhoneShelf = ({ server, folder, routes, pageOrigin }: ShelfPa
       const names = existsSync(folder) ? readdirSync(folder).filter(isPhoneName) : [];
       const name = names.find((each) => storedPushToken(join(folder, each)) === token);
       if (!name) return false;
-      phones.get(name)?.socket?.send(JSON.stringify({ pluginId: "PushService", eventName: "message", data: message }));
+      phones.get(name)?.native.push(message);
       return true;
     },
     close: () => {

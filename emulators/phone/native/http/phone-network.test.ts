@@ -28,7 +28,7 @@ beforeAll(async () => {
 afterAll(() => server.close());
 
 const ask = (url: string, method = "GET", headers = {}) =>
-  createPhoneNetwork(routes, "android")({ url, method, headers }).catch((error: Error) => error.message);
+  createPhoneNetwork(routes)({ url, method, headers }).catch((error: Error) => error.message);
 
 test("redirects are followed as a phone follows them, and never inwards", async () => {
   const secret = { authorization: "Bearer key", "x-own": "kept" };
@@ -54,18 +54,19 @@ test("this machine is out of reach by any name", async () => {
 test("the local network is open to the user's own model server alone", () => {
   const chat = "http://192.168.1.20:11434/v1/chat/completions";
   const cases = [
-    { reach: "local-network", method: "POST", url: chat, sendsKey: false },
-    { reach: "public", method: "POST", url: chat, sendsKey: true },
-    { reach: "public", method: "GET", url: "http://192.168.1.1/admin", sendsKey: false },
-    { reach: "public", method: "POST", url: "https://looks.public/v1/chat/completions", sendsKey: false },
+    { reach: "local-network", method: "POST", url: chat, headers: ["content-type"] },
+    { reach: "public", method: "POST", url: chat, headers: ["Authorization"] },
+    { reach: "public", method: "GET", url: "http://192.168.1.1/admin", headers: [] },
+    { reach: "public", method: "POST", url: "https://looks.public/v1/chat/completions", headers: [] },
   ];
-  for (const { reach, method, url, sendsKey } of cases) {
-    expect(reachOf(method, new URL(url), sendsKey), `${method} ${url} ${sendsKey}`).toBe(reach);
+  for (const { reach, method, url, headers } of cases) {
+    expect(reachOf(method, new URL(url), headers), `${method} ${url} ${headers}`).toBe(reach);
   }
   expect(isAllowedAddress("192.168.1.20", "local-network")).toBe(true);
   expect(isAllowedAddress("169.254.169.254", "local-network")).toBe(false);
-  for (const address of ["10.0.0.1", "172.31.0.1", "100.100.100.200", "fd12::1", "fe80::1", "::ffff:10.0.0.1"]) {
-    expect(isAllowedAddress(address, "public"), address).toBe(false);
+  const inside = ["10.0.0.1", "172.31.0.1", "100.100.100.200", "fd12::1", "fe80::1", "::ffff:10.0.0.1", "2002:a00:1::"];
+  for (const address of inside) expect(isAllowedAddress(address, "public"), address).toBe(false);
+  for (const address of ["93.184.215.14", "2606:2800:21f::1"]) {
+    expect(isAllowedAddress(address, "public"), address).toBe(true);
   }
-  expect(isAllowedAddress("93.184.215.14", "public")).toBe(true);
 });

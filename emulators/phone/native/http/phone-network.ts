@@ -1,7 +1,6 @@
 import { type IncomingMessage, request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
 import { isIP } from "node:net";
-import type { PhonePlatform } from "../../bridge/plugin-calls.ts";
 import { guardedLookup, isAllowedAddress, reachOf, unreachable } from "./private-addresses.ts";
 
 export interface PhoneRequest {
@@ -10,7 +9,6 @@ export interface PhoneRequest {
   readonly headers: Readonly<Record<string, string>>;
   readonly body?: Uint8Array | null;
   readonly followsRedirects?: boolean;
-  readonly timeoutMs?: number;
   readonly signal?: AbortSignal;
 }
 
@@ -29,65 +27,51 @@ export type PhoneNetwork = (request: PhoneRequest) => Promise<PhoneAnswer>;
 const mostRedirects = 20;
 
 /** Emulated hosts are asked at the address their origin is led to, every other host in the real network. */
-export const createPhoneNetwork = (routes: Readonly<Record<string, string>>, platform: PhonePlatform): PhoneNetwork => {
-  const send = (url: URL, sent: PhoneRequest): Promise<IncomingMessage> => {
-    const route = routes[url.origin];
-    const target = route ? new URL(route + url.pathname + url.search) : url;
-    const sendsKey = Object.keys(sent.headers).some((name) =>
-      /^(?:authorization|x-api-key|x-goog-api-key)$/i.test(name),
-    );
-    const reach = reachOf(sent.method, url, sendsKey);
-    const address = target.hostname.replace(/^\[|\]$/g, "");
-    if (!route && isIP(address) && !isAllowedAddress(address, reach)) {
-      return Promise.reject(unreachable(url.hostname, address));
-    }
-    return new Promise((answered, failed) => {
-      const request = (target.protocol === "https:" ? requestHttps : requestHttp)(target, {
-        method: sent.method,
-        headers: sent.headers,
-        // Each request looks its host up anew: no connection kept open leads past the guard.
-        agent: false,
-        ...(route ? {} : { lookup: guardedLookup(reach) }),
-        ...(sent.signal && { signal: sent.signal }),
-      });
-      if (sent.timeoutMs) {
-        request.setTimeout(sent.timeoutMs, () =>
-          request.destroy(Object.assign(new Error("timeout"), { code: "ETIMEDOUT" })),
-        );
-      }
-      request
-        .on("response", answered)
-        .on("error", failed)
-        .end(sent.body ?? undefined);
-    });
-  };
-
-  return async (first) => {
+export const createPhoneNetwork =
+  (routes: Readonly<Record<string, string>>): PhoneNetwork =>
+  async (first) => {
     let sent = first;
     for (let redirects = 0; ; redirects += 1) {
       const url = new URL(sent.url);
-      if (url.protocol !== "http:" && url.protocol !== "https:") throw new Error(`unknown protocol: ${url.protocol}`);
-      const answer = await send(url, sent);
+      const answer = await send(url, routes[url.origin], sent);
       const status = answer.statusCode ?? 0;
-      const next = first.followsRedirects === false ? null : redirectTarget(url, status, answer, platform);
+      const next = first.followsRedirects === false ? null : redirectTarget(url, answer);
       if (!next) return { status, url: url.href, headers: joinedHeaders(answer), body: answer };
-      answer.resume();
+      answer.destroy();
       if (redirects >= mostRedirects) throw new Error(`Too many follow-up requests: ${redirects + 1}`);
       sent = redirected(sent, status, url, next);
     }
   };
+
+const send = (url: URL, route: string | undefined, sent: PhoneRequest): Promise<IncomingMessage> => {
+  const target = route ? new URL(route + url.pathname + url.search) : url;
+  const reach = reachOf(sent.method, url, Object.keys(sent.headers));
+  const address = target.hostname.replace(/^\[|\]$/g, "");
+  return new Promise((answered, failed) => {
+    // The guard of names never sees an address.
+    if (!route && isIP(address) && !isAllowedAddress(address, reach)) throw unreachable(url.hostname, address);
+    (target.protocol === "https:" ? requestHttps : requestHttp)(target, {
+      method: sent.method,
+      headers: { ...phoneHeaders, ...sent.headers },
+      // Each request looks its host up anew: no connection kept open leads past the guard.
+      agent: false,
+      ...(route ? {} : { lookup: guardedLookup(reach) }),
+      ...(sent.signal && { signal: sent.signal }),
+    })
+      .on("response", answered)
+      .on("error", failed)
+      .end(sent.body ?? undefined);
+  });
 };
 
-/** Android never follows from one scheme to the other. */
-const redirectTarget = (
-  url: URL,
-  status: number,
-  { headers }: IncomingMessage,
-  platform: PhonePlatform,
-): URL | null => {
-  if (![301, 302, 303, 307, 308].includes(status) || !headers.location) return null;
+/** Some servers refuse a visitor without a name, and some compress unless told not to. */
+const phoneHeaders = { "user-agent": "Mossferry", "accept-encoding": "identity" };
+
+/** Null when the answer is to be taken as it is. Android never follows from one scheme to the other. */
+const redirectTarget = (url: URL, { statusCode = 0, headers }: IncomingMessage): URL | null => {
+  if (![301, 302, 303, 307, 308].includes(statusCode) || !headers.location) return null;
   const next = new URL(headers.location, url);
-  return platform === "android" && next.protocol !== url.protocol ? null : next;
+  return next.protocol === url.protocol ? next : null;
 };
 
 const redirected = (sent: PhoneRequest, status: number, from: URL, to: URL): PhoneRequest => {

@@ -6,7 +6,8 @@ import { checkProviderEndpoint, isPrivateNetworkHost } from "#engine/store/recor
 export type Reach = "public" | "local-network";
 
 /** The local network is open to the one call that the app's own rules send there: to the user's model server, no key in the clear. */
-export const reachOf = (method: string, url: URL, sendsKey: boolean): Reach => {
+export const reachOf = (method: string, url: URL, headerNames: readonly string[]): Reach => {
+  const sendsKey = headerNames.some((name) => /^(?:authorization|x-api-key|x-goog-api-key)$/i.test(name));
   const isModelCall = method === "POST" && url.pathname.endsWith("/chat/completions");
   if (!isModelCall || !isPrivateNetworkHost(url.hostname)) return "public";
   try {
@@ -47,16 +48,26 @@ const blockList = (subnets: readonly string[]): BlockList => {
   return list;
 };
 
-/** This machine itself, the addresses where cloud machines are told their secrets, and what is no single machine. */
+/**
+ * This machine itself, the addresses where cloud machines are told their secrets, and what belongs to no public machine,
+ * old ways of writing an IPv4 address among it.
+ */
 const neverReached = blockList([
   "0.0.0.0/8",
   "127.0.0.0/8",
   "169.254.169.254/32",
   "192.0.0.0/24",
+  "192.0.2.0/24",
   "198.18.0.0/15",
+  "198.51.100.0/24",
+  "203.0.113.0/24",
   "224.0.0.0/3",
-  "::/127",
+  "::/96",
+  "64:ff9b:1::/48",
+  "2001:db8::/32",
+  "2002::/16",
   "fd00:ec2::254/128",
+  "fec0::/10",
   "ff00::/8",
 ]);
 

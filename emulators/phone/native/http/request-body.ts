@@ -1,19 +1,27 @@
 import { randomUUID } from "node:crypto";
-import { type PhonePlatform, PluginFailure } from "../../bridge/plugin-calls.ts";
+import type { PhonePlatform } from "../../bridge/plugin-calls.ts";
 
-export interface NativeBody {
+/** What the bridge script hands over for a request of the page. */
+export interface BridgeRequest {
+  readonly url: string;
+  readonly method: string;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly data?: unknown;
+  readonly dataType?: string;
+}
+
+interface NativeBody {
   readonly bytes: Uint8Array;
   /** Set when the content type had to be completed. */
   readonly contentType?: string;
 }
 
 /**
- * The bytes that a phone sends for what the bridge script hands over. Without a content type it sends none at all.
- * Text that was bytes before is ruined by then; only files travel whole.
+ * The bytes that a phone sends. Without a content type it sends none at all. Text that was bytes before is ruined by now;
+ * only files travel whole.
  */
 export const requestBody = (
-  data: unknown,
-  dataType: unknown,
+  { data, dataType }: BridgeRequest,
   contentType: string | undefined,
   platform: PhonePlatform,
 ): NativeBody | null => {
@@ -21,16 +29,8 @@ export const requestBody = (
   // Android looks at the content type first: a file of JSON leaves as Base64 text.
   const isAndroidJson = platform === "android" && contentType.includes("application/json");
   if (dataType === "file" && !isAndroidJson) return { bytes: Buffer.from(String(data), "base64") };
-  if (dataType === "formData" && !isAndroidJson) return multipartBody(data, contentType, platform);
-  if (typeof data === "string") return { bytes: Buffer.from(data) };
-  if (contentType.includes("application/x-www-form-urlencoded") && typeof data === "object") {
-    return {
-      bytes: Buffer.from(
-        new URLSearchParams(Object.entries(data).map(([name, value]) => [name, String(value)])).toString(),
-      ),
-    };
-  }
-  return { bytes: Buffer.from(JSON.stringify(data)) };
+  if (dataType === "formData") return multipartBody(data as readonly FormEntry[], contentType, platform);
+  return { bytes: Buffer.from(typeof data === "string" ? data : JSON.stringify(data)) };
 };
 
 interface FormEntry {
@@ -41,32 +41,27 @@ interface FormEntry {
   readonly contentType?: string;
 }
 
-const multipartBody = (entries: unknown, contentType: string, platform: PhonePlatform): NativeBody => {
-  if (!Array.isArray(entries)) throw new PluginFailure("Data must be an array for FormData");
+const multipartBody = (entries: readonly FormEntry[], contentType: string, platform: PhonePlatform): NativeBody => {
   const given = /boundary="?([^";]+)"?/.exec(contentType)?.[1];
   const boundary = given ?? randomUUID();
   // Android writes one byte for each character of these lines: names outside Latin arrive garbled.
   const lines = (...texts: string[]): Buffer =>
     Buffer.from(texts.map((text) => `${text}\r\n`).join(""), platform === "android" ? "latin1" : "utf8");
-  const parts = (entries as readonly FormEntry[]).flatMap((entry) =>
-    entry.type === "base64File"
-      ? [
-          lines(
-            `--${boundary}`,
-            `Content-Disposition: form-data; name="${entry.key}"; filename="${entry.fileName}"`,
-            `Content-Type: ${entry.contentType}`,
-            "Content-Transfer-Encoding: binary",
-            "",
-          ),
-          Buffer.from(entry.value, "base64"),
-          lines(""),
-        ]
-      : [
-          lines(`--${boundary}`, `Content-Disposition: form-data; name="${entry.key}"`, ""),
-          Buffer.from(entry.value),
-          lines(""),
-        ],
-  );
+  const parts = entries.flatMap(({ type, key, value, fileName, contentType: fileType }) => {
+    const disposition = `Content-Disposition: form-data; name="${key}"`;
+    const [head, content] =
+      type === "base64File"
+        ? [
+            [
+              `${disposition}; filename="${fileName}"`,
+              `Content-Type: ${fileType}`,
+              "Content-Transfer-Encoding: binary",
+            ],
+            Buffer.from(value, "base64"),
+          ]
+        : [[disposition], Buffer.from(value)];
+    return [lines(`--${boundary}`, ...head, ""), content, lines("")];
+  });
   return {
     bytes: Buffer.concat([...parts, lines(`--${boundary}--`)]),
     ...(given === undefined && { contentType: `multipart/form-data; boundary=${boundary}` }),

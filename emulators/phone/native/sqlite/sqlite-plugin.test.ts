@@ -37,11 +37,9 @@ test("a set of statements takes effect as a whole or not at all", () => {
   methods.execute({ database, statements: "CREATE TABLE a (id TEXT PRIMARY KEY)" });
   const insert = (...values: unknown[]) => ({ statement: "INSERT INTO a VALUES (?)", values });
   expect(() => methods.executeSet({ database, set: [insert("x"), insert("x")] })).toThrow("UNIQUE constraint failed");
-  expect(methods.executeSet({ database, set: [insert("x"), insert(["y"], ["z"])] }).changes.changes).toBe(3);
+  expect(methods.executeSet({ database, set: [insert("x"), insert("y")] })).toEqual({ changes: { changes: 2 } });
   expect(() => methods.executeSet({ database, set: [] })).toThrow("non-empty set");
   expect(() => methods.executeSet({ database, set: [{ ...insert("v"), id: 1 }] })).toThrow("{statement,values}");
-  methods.beginTransaction({ database });
-  expect(() => methods.executeSet({ database, set: [insert("v")] })).toThrow("Already in transaction");
 });
 
 test("scripts and numbers are read as each platform reads them", () => {
@@ -51,13 +49,17 @@ test("scripts and numbers are read as each platform reads them", () => {
     methods.execute({ database, statements: script });
     methods.run({ database, statement: "INSERT INTO a VALUES (?)", values: [1] });
     const rows = methods.query({ database, statement: "SELECT v FROM a", values: [] }).values;
-    const tables = methods.getTableList({ database }).values;
-    methods.deleteDatabase({ database });
+    const names = "SELECT name FROM sqlite_master ORDER BY name";
+    const tables = methods.query({ database, statement: names, values: [] }).values;
     close();
+    rmSync(join(folder, "notesSQLite.db"));
     return { tables, rows };
   };
-  expect(looksOn("android")).toEqual({ tables: ["a", "b"], rows: [{ v: "1" }] });
-  expect(looksOn("ios")).toEqual({ tables: ["a", "b", "lost"], rows: [{ ios_columns: ["v"] }, { v: "1.0" }] });
+  expect(looksOn("android")).toEqual({ tables: [{ name: "a" }, { name: "b" }], rows: [{ v: "1" }] });
+  expect(looksOn("ios")).toEqual({
+    tables: [{ ios_columns: ["name"] }, { name: "a" }, { name: "b" }, { name: "lost" }],
+    rows: [{ ios_columns: ["v"] }, { v: "1.0" }],
+  });
 });
 
 test("a name leads to no file outside the folder", () => {

@@ -1,6 +1,5 @@
-import { unimplemented } from "../../bridge/plugin-calls.ts";
 import type { PhoneHost } from "../phone-host.ts";
-import type { Surface } from "../surface.ts";
+import { phoneText, type Surface } from "../surface.ts";
 
 export interface AppLife {
   openLink(url: string): void;
@@ -13,9 +12,9 @@ export interface AppLife {
 }
 
 /** The window is hidden, the owner left the app, the system browser lies over it, or a test says so. */
-export type BackgroundReason = "hidden" | "minimized" | "browser" | "asked";
+type BackgroundReason = "hidden" | "minimized" | "browser" | "asked";
 
-export interface AppParts {
+interface AppParts {
   readonly host: PhoneHost;
   readonly surface: Surface;
   readonly version: string;
@@ -27,20 +26,16 @@ const lastLinkKey = "emulated-phone-last-link";
 export const installApp = ({ host, surface, version, launchUrl }: AppParts): AppLife => {
   const isAndroid = host.platform === "android";
   const reasons = new Set<BackgroundReason>();
+  // On an iPhone the browser is a part of the app, which stays in the foreground behind it.
+  const isActive = (): boolean => reasons.size === 0 || (!isAndroid && reasons.has("browser"));
   // An iPhone goes on naming the last link that opened the app, also after the page has reloaded.
   let lastUrl = isAndroid ? launchUrl : (sessionStorage.getItem(lastLinkKey) ?? launchUrl);
 
   const setBackground = (reason: BackgroundReason, on: boolean): void => {
-    const wasActive = reasons.size === 0;
+    const wasActive = isActive();
     if (on) reasons.add(reason);
     else reasons.delete(reason);
-    const isActive = reasons.size === 0;
-    if (isActive === wasActive) return;
-    const notifyState = (): void => host.events.notify("App", "appStateChange", { isActive });
-    // The state changes first on the way into an Android app and on the way out of an iOS one.
-    if (isActive === isAndroid) notifyState();
-    host.events.notify("App", isActive ? "resume" : "pause", null);
-    if (isActive !== isAndroid) notifyState();
+    if (isActive() !== wasActive) host.events.notify("App", "appStateChange", { isActive: !wasActive });
   };
 
   const openLink = (url: string): void => {
@@ -58,26 +53,26 @@ export const installApp = ({ host, surface, version, launchUrl }: AppParts): App
     for (const reason of ["minimized", "browser", "asked"] as const) setBackground(reason, false);
   };
   const minimize = (): void => {
-    if (!isAndroid) throw unimplemented();
     setBackground("minimized", true);
     uncover();
-    uncover = surface.cover("The app is in the background. Press to return.", comeBack);
+    uncover = surface.cover({
+      title: phoneText("应用在后台", "The app is in the background"),
+      action: phoneText("返回应用", "Return"),
+      onPress: comeBack,
+    });
   };
 
   const pressBack = (): void => {
-    if (!isAndroid || !host.events.hasListeners("App", "backButton")) return;
-    host.events.notify("App", "backButton", { canGoBack: false });
-    document.dispatchEvent(new Event("backbutton"));
+    if (isAndroid && host.events.hasListeners("App", "backButton")) {
+      host.events.notify("App", "backButton", { canGoBack: false });
+    }
   };
 
   host.addPlugin("App", {
-    getState: () => ({ isActive: reasons.size === 0 }),
+    getState: () => ({ isActive: isActive() }),
     getLaunchUrl: () => (lastUrl ? { url: lastUrl } : undefined),
     getInfo: () => ({ name: "Mossferry", id: "app.mossferry", build: "1", version }),
-    getAppLanguage: () => ({ value: navigator.language.split("-")[0] }),
     minimizeApp: minimize,
-    exitApp: minimize,
-    toggleBackButtonHandler: () => undefined,
   });
 
   // A link that starts the app comes both ways: asked for, and as an event for the first listener.
@@ -92,7 +87,7 @@ export const installApp = ({ host, surface, version, launchUrl }: AppParts): App
   if (document.visibilityState === "hidden") reasons.add("hidden");
   if (isAndroid) installBackKey(pressBack);
 
-  return { openLink, pressBack, setBackground, isActive: () => reasons.size === 0, comeBack };
+  return { openLink, pressBack, setBackground, isActive, comeBack };
 };
 
 /** The browser's own Back is the phone's back button: it leaves an entry of the page's history that is always put back. */

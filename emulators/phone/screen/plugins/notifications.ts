@@ -1,4 +1,4 @@
-import { PluginFailure, type PluginMethods } from "../../bridge/plugin-calls.ts";
+import { PluginFailure } from "../../bridge/plugin-calls.ts";
 import type { NotificationPermissionState, PushMessage, ShownNotification } from "../../emulated-phone.ts";
 import type { PhoneHost } from "../phone-host.ts";
 import type { Surface } from "../surface.ts";
@@ -38,11 +38,11 @@ export const installNotifications = (
   const show = (notification: ShownNotification, silent: boolean, onTap: () => void): void => {
     const { id, title, body } = notification;
     entries.get(id)?.remove();
-    const press = (): void => tap(id);
+    const onPress = (): void => tap(id);
     const remove =
       Notification.permission === "granted"
-        ? showInBrowser(title, { body, silent, tag: String(id) }, press)
-        : surface.banner(title, body, press);
+        ? showInBrowser(title, { body, silent, tag: String(id) }, onPress)
+        : surface.banner({ title, text: body, onPress });
     entries.set(id, { notification, onTap, remove });
   };
 
@@ -55,73 +55,71 @@ export const installNotifications = (
     entry.onTap();
     app.comeBack();
   };
+  const shown = (): readonly ShownNotification[] => [...entries.values()].map(({ notification }) => notification);
 
-  const removeAll = (ids: readonly number[]): void => {
-    for (const id of ids) {
-      entries.get(id)?.remove();
-      entries.delete(id);
-    }
-  };
-
-  const schedule = (record: Partial<ShownNotification> & { readonly sound?: string }): void => {
-    const { id = 0, title = "", body = "", sound } = record;
+  const channels = new Set<string>();
+  const schedule = (record: LocalNotification): void => {
+    const { channelId, foreground, silent, sound } = record;
+    // Android drops what names a channel that nobody has created. An iPhone keeps quiet notifications from an open app.
+    const isDropped =
+      host.platform === "android"
+        ? channelId !== undefined && !channels.has(channelId)
+        : app.isActive() && !(foreground ?? !silent);
+    if (isDropped) return;
     const performed = { actionId: "tap", notification: record };
-    show({ ...record, id, title, body }, sound === undefined, () =>
+    show(record, sound === undefined, () =>
       host.events.notify("LocalNotifications", "localNotificationActionPerformed", performed, true),
     );
   };
 
-  const shared = {
-    getDeliveredNotifications: () => ({ notifications: [...entries.values()].map(({ notification }) => notification) }),
-    removeDeliveredNotifications: ({ notifications }: Readonly<Record<string, unknown>>) =>
-      removeAll(idsOf(notifications)),
-    removeAllDeliveredNotifications: () => removeAll([...entries.keys()]),
-    ...(host.platform === "android" && channelMethods()),
-  };
-
   host.addPlugin("LocalNotifications", {
-    ...shared,
     checkPermissions: () => ({ display: permissionNow() }),
     requestPermissions: async () => ({ display: await ask() }),
-    areEnabled: () => ({ value: permissionNow() === "granted" }),
-    checkExactNotificationSetting: () => ({ exact_alarm: "granted" }),
+    createChannel: ({ id }) => void channels.add(String(id)),
     schedule: async ({ notifications }) => {
-      const ids = idsOf(notifications);
+      const records = notificationList(notifications);
       if ((await ask()) !== "granted") throw refusal("0005", "Notifications are not enabled on this device.");
-      for (const record of notifications as readonly Partial<ShownNotification>[]) schedule(record);
-      return { notifications: ids.map((id) => ({ id })) };
+      for (const record of records) schedule(record);
+      return { notifications: records.map(({ id }) => ({ id })) };
     },
-    cancel: () => undefined,
-    cancelAll: () => undefined,
-    getPending: () => ({ notifications: [] }),
+    getDeliveredNotifications: () => ({ notifications: shown() }),
   });
 
   host.addPlugin("PushNotifications", {
-    ...shared,
     checkPermissions: () => ({ receive: permissionNow() }),
     requestPermissions: async () => ({ receive: await ask() }),
   });
+
+  const receivePush = ({ title, body, data }: PushMessage): void => {
+    if (app.isActive()) {
+      host.events.notify("PushNotifications", "pushNotificationReceived", { title, body, data }, true);
+      return;
+    }
+    if (permissionNow() !== "granted") return;
+    const id = pushIds--;
+    const performed = { actionId: "tap", notification: { id: String(id), data } };
+    show({ id, title: title ?? "Mossferry", body: body ?? "", extra: data }, false, () =>
+      host.events.notify("PushNotifications", "pushNotificationActionPerformed", performed, true),
+    );
+  };
+  host.addService("PushService", receivePush);
 
   return {
     allow: (next) => {
       permission = next;
     },
-    shown: () => [...entries.values()].map(({ notification }) => notification),
+    shown,
     tap,
-    receivePush: ({ title, body, data }) => {
-      if (app.isActive()) {
-        host.events.notify("PushNotifications", "pushNotificationReceived", { title, body, data }, true);
-        return;
-      }
-      if (permissionNow() !== "granted") return;
-      const id = pushIds--;
-      const performed = { actionId: "tap", notification: { id: String(id), data } };
-      show({ id, title: title ?? "Mossferry", body: body ?? "", extra: data }, false, () =>
-        host.events.notify("PushNotifications", "pushNotificationActionPerformed", performed, true),
-      );
-    },
+    receivePush,
   };
 };
+
+/** What the phone heeds of a notification that the app raises. */
+interface LocalNotification extends ShownNotification {
+  readonly sound?: string;
+  readonly silent?: boolean;
+  readonly foreground?: boolean;
+}
 
 const showInBrowser = (title: string, options: NotificationOptions, onPress: () => void): (() => void) => {
   const shown = new Notification(title, options);
@@ -129,33 +127,20 @@ const showInBrowser = (title: string, options: NotificationOptions, onPress: () 
   return () => shown.close();
 };
 
-/** An iPhone knows no channels. */
-const channelMethods = (): PluginMethods => {
-  const channels = new Map<string, unknown>();
-  return {
-    createChannel: (channel) => {
-      if (typeof channel.id !== "string") throw refusal("0015", "Channel is missing an identifier.");
-      if (typeof channel.name !== "string") throw refusal("0016", "Channel is missing a name.");
-      channels.set(channel.id, channel);
-    },
-    deleteChannel: ({ id }) => void channels.delete(String(id)),
-    listChannels: () => ({ channels: [...channels.values()] }),
-  };
-};
-
 const fromBrowser = (state: NotificationPermission): NotificationPermissionState =>
   state === "default" ? "prompt" : state;
 
-const idsOf = (notifications: unknown): readonly number[] => {
+const notificationList = (notifications: unknown): readonly LocalNotification[] => {
   if (!Array.isArray(notifications)) {
     throw refusal("0001", "Must provide a notifications array as the notifications option.");
   }
-  const ids: readonly unknown[] = notifications.map(({ id }) => id);
-  if (!ids.every(isInt32)) throw refusal("0009", "The identifier must be a 32-bit integer.");
-  return ids;
+  if (!notifications.every(({ id }) => isInt32(id))) {
+    throw refusal("0009", "The identifier must be a 32-bit integer.");
+  }
+  return notifications;
 };
 
-const isInt32 = (value: unknown): value is number => typeof value === "number" && (value | 0) === value;
+const isInt32 = (value: unknown): boolean => typeof value === "number" && (value | 0) === value;
 
 const refusal = (number: string, message: string): PluginFailure =>
   new PluginFailure(message, `OS-PLUG-LNOT-${number}`);

@@ -1,4 +1,4 @@
-import { PluginFailure, requiredText, unimplemented } from "../../bridge/plugin-calls.ts";
+import { requiredText } from "../../bridge/plugin-calls.ts";
 import type { Insets, Surroundings } from "../../emulated-phone.ts";
 import type { PhoneHost } from "../phone-host.ts";
 
@@ -16,7 +16,6 @@ export const installSurroundings = (host: PhoneHost, firstInsets: Partial<Insets
   let statusBar: string | null = null;
   let navigationBar: Surroundings["navigationBar"] = null;
   let keyboard: string | null = null;
-  let keyboardOpen = false;
   const leases = new Set<string>();
 
   const applyInsets = (): void => {
@@ -27,53 +26,20 @@ export const installSurroundings = (host: PhoneHost, firstInsets: Partial<Insets
   };
   applyInsets();
 
-  const keyboardEvent = (name: string, detail: Readonly<Record<string, number>> = {}): void => {
-    window.dispatchEvent(Object.assign(new Event(name), detail));
-    host.events.notify("Keyboard", name, detail);
-  };
-  const hideKeyboard = (): void => {
-    keyboardOpen = false;
-    keyboardEvent("keyboardWillHide");
-    keyboardEvent("keyboardDidHide");
-  };
-  const iosOnly = (set: (style: string) => void) => (options: Readonly<Record<string, unknown>>) => {
-    if (isAndroid) throw unimplemented();
-    set(String(options.style));
-  };
+  const keyboardEvent = (name: string, detail = {}): void =>
+    void window.dispatchEvent(Object.assign(new Event(name), detail));
 
   host.addPlugin("StatusBar", {
     setStyle: (options) => {
       statusBar = requiredText(options, "style", "Style must be provided");
     },
-    setBackgroundColor: () => undefined,
-    setOverlaysWebView: () => undefined,
-    show: () => undefined,
-    hide: () => undefined,
-    getInfo: () => ({
-      visible: true,
-      style: statusBar ?? "DEFAULT",
-      color: "#000000",
-      overlays: true,
-      height: insets.top,
-    }),
   });
   host.addPlugin("Keyboard", {
-    setStyle: iosOnly((style) => {
-      keyboard = style;
-    }),
-    hide: () => {
-      if (!keyboardOpen && isAndroid) throw new PluginFailure("Can't close keyboard, not currently focused");
-      if (keyboardOpen) hideKeyboard();
+    setStyle: (options) => {
+      keyboard = requiredText(options, "style", "Style must be provided");
     },
   });
-  host.addPlugin("Haptics", {
-    impact: () => vibrate(20),
-    notification: () => vibrate(40),
-    vibrate: ({ duration }) => vibrate(Number(duration ?? 300)),
-    selectionStart: () => undefined,
-    selectionChanged: () => vibrate(5),
-    selectionEnd: () => undefined,
-  });
+  host.addPlugin("Haptics", { impact: vibrate });
   host.addPlugin("ThemeBridge", {
     setTheme: ({ light }) => {
       navigationBar = light === true ? "light" : "dark";
@@ -95,15 +61,17 @@ export const installSurroundings = (host: PhoneHost, firstInsets: Partial<Insets
       applyInsets();
     },
     showKeyboard: (height) => {
-      keyboardOpen = true;
       keyboardEvent("keyboardWillShow", { keyboardHeight: height });
       keyboardEvent("keyboardDidShow", { keyboardHeight: height });
     },
-    hideKeyboard,
+    hideKeyboard: () => {
+      keyboardEvent("keyboardWillHide");
+      keyboardEvent("keyboardDidHide");
+    },
   };
 };
 
-const vibrate = (milliseconds: number): void => {
+const vibrate = (): void => {
   // Browsers refuse it, with a warning, before the first touch.
-  if (navigator.userActivation?.hasBeenActive) navigator.vibrate?.(milliseconds);
+  if (navigator.userActivation?.hasBeenActive) navigator.vibrate?.(20);
 };
