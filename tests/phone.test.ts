@@ -341,6 +341,11 @@ test("the app follows back presses, minimising, links and notifications", async 
   expect(await heard()).toEqual(["mossferry://open/card"]);
   expect(await page.evaluate(() => packages.App.getLaunchUrl())).toEqual({ url: "mossferry://open/card" });
 
+  await page.evaluate(() => {
+    location.hash = "footnote";
+  });
+  await page.waitForFunction(() => history.state !== null);
+  expect(await heard()).toEqual([]);
   await page.goBack();
   const cover = page.getByText("The app is in the background");
   await cover.click();

@@ -90,15 +90,34 @@ export const installApp = ({ host, surface, version, launchUrl }: AppParts): App
   return { openLink, pressBack, setBackground, isActive, comeBack };
 };
 
-/** The browser's own Back is the phone's back button: it leaves an entry of the page's history that is always put back. */
+/**
+ * The browser's own Back is the phone's back button: it leaves an entry of the page's history that is always put back.
+ * Entries are numbered, since a link within the page makes one too and the browser reports both alike.
+ */
 const installBackKey = (pressBack: () => void): void => {
+  let depth = entryDepth(history.state) ?? 0;
   const guard = (): void => {
-    if (history.state !== "emulated-phone") history.pushState("emulated-phone", "");
+    if (depth > 0) return;
+    history.replaceState({ phoneDepth: 0 }, "");
+    history.pushState({ phoneDepth: 1 }, "");
+    depth = 1;
   };
   guard();
   window.addEventListener("popstate", ({ state }) => {
-    if (state === "emulated-phone") return;
+    const reached = entryDepth(state);
+    if (reached === null) {
+      depth += 1;
+      history.replaceState({ phoneDepth: depth }, "");
+      return;
+    }
+    const isBack = reached < depth;
+    depth = reached;
     guard();
-    pressBack();
+    if (isBack) pressBack();
   });
+};
+
+const entryDepth = (state: unknown): number | null => {
+  const depth = (state as { readonly phoneDepth?: unknown } | null)?.phoneDepth;
+  return typeof depth === "number" ? depth : null;
 };
