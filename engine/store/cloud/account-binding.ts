@@ -1,9 +1,9 @@
 import { SessionBindingRejectedError } from "#engine/shared/errors.ts";
+import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
+import { providerKeyScope, secretMatches } from "../keys/provider-scope.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
-import { providerKeyScope, secretMatches } from "../records/provider-scope.ts";
 import { defaultSettings, hasNonDefaultSettings, isLocalOnlySetting, syncedSettingKeys } from "../records/settings.ts";
-import { WorkspaceDraft } from "../records/workspace-draft.ts";
 import type { ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
 
 /**
@@ -42,8 +42,9 @@ const queueFullPush = (draft: WorkspaceDraft): void => {
   draft.queueAllRecords();
   for (const key of syncedSettingKeys) {
     const updatedAt = draft.settingsUpdatedAt[key];
-    if (updatedAt === undefined || isLocalOnlySetting(draft.settings, key)) continue;
-    if (draft.settings[key] !== undefined) draft.enqueueOutbox("settings", key, updatedAt);
+    if (updatedAt !== undefined && !isLocalOnlySetting(draft.settings, key)) {
+      draft.enqueueOutbox("settings", key, updatedAt);
+    }
   }
   for (const tombstone of draft.tombstones.list()) {
     const { entity, id } = tombstone;

@@ -1,6 +1,6 @@
+import { keyOf, type WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
 import { defaultSettings, isLocalOnlySetting, isSettingKey, withSettings } from "../records/settings.ts";
-import { keyOf, type WorkspaceDraft } from "../records/workspace-draft.ts";
 import { type Node, type SyncedEntity, syncedEntities } from "../records/workspace-state.ts";
 import type { CloudMerge } from "./cloud-merge.ts";
 import { localRowUpdatedAt } from "./cloud-row.ts";

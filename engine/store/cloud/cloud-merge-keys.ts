@@ -1,5 +1,5 @@
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
-import { providerKeyScope, secretMatches } from "../records/provider-scope.ts";
+import { providerKeyScope, secretMatches } from "../keys/provider-scope.ts";
 import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
 import type { CloudMerge } from "./cloud-merge.ts";
 import { type PulledRow, textOf } from "./pulled-rows.ts";
@@ -51,17 +51,17 @@ const mergeKey = async (
  * lost. Where the key for the present endpoint is, it is offered again, as the later one.
  */
 const offerOwnKey = async (merge: CloudMerge, provider: Provider, rowTime: number): Promise<void> => {
+  const { draft } = merge;
   const meta = ownMeta(merge, provider);
-  const apiKey = meta && (await knownKey(merge, meta));
-  if (apiKey === null && meta && meta.updatedAt <= rowTime) {
-    // That there is no key needs no saying: the row is of no use to anybody.
-    merge.draft.dropOutboxEntry("provider_secrets", provider.id);
-  }
+  if (!meta || meta.updatedAt > rowTime) return;
+  const apiKey = await knownKey(merge, meta);
+  // That there is no key needs no saying: the row is of no use to anybody.
+  if (apiKey === null) draft.dropOutboxEntry("provider_secrets", provider.id);
   if (!apiKey) return;
-  const updatedAt = Math.max(meta.updatedAt, rowTime + 1);
-  if (updatedAt > meta.updatedAt) await storeKey(merge, provider, apiKey, updatedAt);
-  merge.draft.raiseClock(updatedAt);
-  merge.draft.enqueueOutbox("provider_secrets", provider.id, updatedAt);
+  const updatedAt = rowTime + 1;
+  await storeKey(merge, provider, apiKey, updatedAt);
+  draft.raiseClock(updatedAt);
+  draft.enqueueOutbox("provider_secrets", provider.id, updatedAt);
 };
 
 const storeKey = async (

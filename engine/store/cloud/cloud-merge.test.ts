@@ -1,6 +1,6 @@
-import { expect, test, vi } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { doubaoProviderId } from "#engine/models/built-in/provider-table.ts";
-import { providerKeyScope } from "../records/provider-scope.ts";
+import { providerKeyScope } from "../keys/provider-scope.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { openRepository } from "../testing/open-repository.ts";
 import { sampleCanvas, sampleNode, sampleProvider } from "../testing/sample-records.ts";
@@ -190,16 +190,33 @@ test("a merge that fails leaves no key behind", async () => {
   expect(vault.versions.size).toBe(1);
 });
 
-test("reading does not wait for a merge, writing does", async () => {
-  const { pull, repository, storage } = await openBound({ canvases: [sampleCanvas()] });
-  const saving = Promise.withResolvers<void>();
-  const save = storage.save.bind(storage);
-  vi.spyOn(storage, "save").mockImplementationOnce((previous, next) => saving.promise.then(() => save(previous, next)));
-  const merge = pull({ nodes: [cardRow] });
-  expect(await repository.getTree("canvas")).toEqual([]);
-  const moved = repository.updatePosition("card", 1, 2);
-  const reading = repository.getNode("card");
-  saving.resolve();
-  expect(await reading).toMatchObject({ position: { x: 1, y: 2 } });
-  await Promise.all([merge, moved]);
+describe("while a merge is being saved", () => {
+  const openMerging = async () => {
+    const workspace = await openBound({ canvases: [sampleCanvas()] });
+    const { storage, pull } = workspace;
+    const saving = Promise.withResolvers<void>();
+    const save = storage.save.bind(storage);
+    vi.spyOn(storage, "save").mockImplementationOnce((...states) => saving.promise.then(() => save(...states)));
+    const merge = pull({ nodes: [cardRow] });
+    return { ...workspace, merge, finishSaving: saving.resolve };
+  };
+
+  test("reading does not wait, writing does", async () => {
+    const { repository, merge, finishSaving } = await openMerging();
+    expect(await repository.getTree("canvas")).toEqual([]);
+    const moved = repository.updatePosition("card", 1, 2);
+    const reading = repository.getNode("card");
+    finishSaving();
+    expect(await reading).toMatchObject({ position: { x: 1, y: 2 } });
+    await Promise.all([merge, moved]);
+  });
+
+  test("an undo holds all that its deletion takes", async () => {
+    const { repository, finishSaving } = await openMerging();
+    const undo = repository.snapshotSubtree("card");
+    const deletion = repository.deleteSubtree("card");
+    finishSaving();
+    expect(await deletion).toEqual(["card"]);
+    expect((await undo).nodes).toMatchObject([{ id: "card" }]);
+  });
 });

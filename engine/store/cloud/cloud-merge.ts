@@ -1,12 +1,12 @@
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import { clipCodePoints } from "#engine/shared/clip-text.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
 import { parseJson } from "../records/json-values.ts";
 import type { Change } from "../records/mutation-log.ts";
 import { expandModelPreferences, providerModelPairs, withSettings } from "../records/settings.ts";
 import { repairSettings } from "../records/settings-repair.ts";
-import { WorkspaceDraft } from "../records/workspace-draft.ts";
 import type { Node, WorkspaceState } from "../records/workspace-state.ts";
 import { normalizeBuiltInDefaults } from "../repository/normalize-built-in-defaults.ts";
 import { applyDeletionRecords, latestDeletions, type StaleRemoteTombstone } from "./cloud-merge-deletions.ts";

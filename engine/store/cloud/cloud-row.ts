@@ -1,7 +1,8 @@
+import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
+import { providerKeyScope } from "../keys/provider-scope.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
-import { providerKeyScope } from "../records/provider-scope.ts";
 import { isLocalOnlySetting, isSettingKey } from "../records/settings.ts";
-import type { WorkspaceDraft } from "../records/workspace-draft.ts";
+import { withStorableTexts } from "../records/storable-text.ts";
 import type { Canvas, Memory, Node, Provider, SyncedEntity } from "../records/workspace-state.ts";
 
 /** The cloud's tables: what one row of each holds. */
@@ -87,7 +88,11 @@ export const toCloudRow = <Entity extends SyncedEntity>(
   records: WorkspaceDraft,
   entity: Entity,
   id: string,
-): CloudRows[Entity] | null => (isBuiltInProviderRow(entity, id) ? null : rowReaders[entity](records, id));
+): CloudRows[Entity] | null => {
+  const row = isBuiltInProviderRow(entity, id) ? null : rowReaders[entity](records, id);
+  // Records of earlier versions may still hold other texts.
+  return row && withStorableTexts(row);
+};
 
 /** When the record was last changed, if it has a row in the cloud. */
 export const localRowUpdatedAt = (records: WorkspaceDraft, entity: SyncedEntity, id: string): number | null => {
@@ -113,8 +118,7 @@ const rowReaders: {
   settings: ({ settings, settingsUpdatedAt }, key) => {
     const updatedAt = settingsUpdatedAt[key];
     if (!isSettingKey(key) || updatedAt === undefined || isLocalOnlySetting(settings, key)) return null;
-    const value = settings[key];
-    return value === undefined ? null : { key, value: JSON.stringify(value), updated_at: updatedAt };
+    return { key, value: JSON.stringify(settings[key]), updated_at: updatedAt };
   },
 };
 

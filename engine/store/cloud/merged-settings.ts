@@ -1,8 +1,8 @@
 import { mergeInboxSetting } from "#engine/notices/conversation-inbox.ts";
 import { mergeReadReceiptValue } from "#engine/notices/read-receipts.ts";
+import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isSameJson } from "../records/json-values.ts";
 import type { Change } from "../records/mutation-log.ts";
-import { WorkspaceDraft } from "../records/workspace-draft.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { type SettingRow, toCloudRow } from "./cloud-row.ts";
 import { type PulledRow, timeOf } from "./pulled-rows.ts";

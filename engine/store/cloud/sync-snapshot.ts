@@ -1,7 +1,8 @@
+import { keyOf, WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { type KeyReader, readProviderSecretStrictly } from "../keys/provider-keys.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
 import { isLocalOnlySetting } from "../records/settings.ts";
-import { keyOf, WorkspaceDraft } from "../records/workspace-draft.ts";
+import { storableText } from "../records/storable-text.ts";
 import type { OutboxEntry, RecordRef, Tombstone, WorkspaceState } from "../records/workspace-state.ts";
 import { type CanvasRow, type CloudRow, type ProviderSecretRow, toCloudRow } from "./cloud-row.ts";
 
@@ -108,7 +109,7 @@ const pendingKeyRow = async (
   if (!meta.hasKey) return { ...blocked, blocked: false };
   try {
     const key = await readProviderSecretStrictly(state, vault, provider);
-    return key ? { entry, row: { ...row, api_key: key.apiKey }, blocked: false } : blocked;
+    return key ? { entry, row: { ...row, api_key: storableText(key.apiKey) }, blocked: false } : blocked;
   } catch {
     return blocked;
   }

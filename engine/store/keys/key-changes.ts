@@ -8,6 +8,8 @@ export interface KeyChanges extends Pick<KeyVault, "read" | "readLegacy"> {
   supersede(providerId: string, secretRef: string | null): void;
   /** Marks an unversioned key that is no longer needed. */
   supersedeLegacy(providerId: string): void;
+  /** Marks all that the vault holds for a provider. */
+  supersedeAll(providerId: string): void;
 }
 
 /**
@@ -35,6 +37,9 @@ export const withKeyChanges = async <Result>(
     },
     supersedeLegacy: (providerId) => {
       superseded.push(() => vault.deleteLegacy(providerId));
+    },
+    supersedeAll: (providerId) => {
+      superseded.push(() => vault.deleteAll(providerId));
     },
   };
   try {

@@ -1,8 +1,8 @@
+import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
-import { providerKeyScope, secretMatches } from "../records/provider-scope.ts";
-import type { WorkspaceDraft } from "../records/workspace-draft.ts";
 import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
 import type { KeyChanges } from "./key-changes.ts";
+import { providerKeyScope, secretMatches } from "./provider-scope.ts";
 
 /**
  * Makes what the workspace says of its API keys agree with what the vault holds. A vault that cannot be read changes

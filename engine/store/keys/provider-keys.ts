@@ -1,6 +1,6 @@
-import { providerKeyScope, secretMatches } from "../records/provider-scope.ts";
 import type { Provider, WorkspaceState } from "../records/workspace-state.ts";
 import type { KeyVault, ProviderKey } from "./key-vault.ts";
+import { providerKeyScope, secretMatches } from "./provider-scope.ts";
 
 export type KeyReader = Pick<KeyVault, "read">;
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { ProviderType } from "#engine/models/provider-config.ts";
+import { providerEndpointIdentity } from "../keys/provider-scope.ts";
 import { checkProviderEndpoint } from "./provider-endpoint-policy.ts";
-import { providerEndpointIdentity } from "./provider-scope.ts";
 
 test.each<[ProviderType, string | null, boolean, string | null]>([
   ["openai", null, true, null],

@@ -3,23 +3,15 @@ import { sampleNode } from "../testing/sample-records.ts";
 import { chooseCard, interruptedTurnError } from "./unfinished-turns.ts";
 import type { Node } from "./workspace-state.ts";
 
-const position = { x: 3, y: 4 };
-const running = { status: "streaming", position } as const;
-const interrupted = { status: "error", error: interruptedTurnError, position } as const;
-const agent = { providerId: "__codex_agent__" };
+const running = { status: "streaming" } as const;
+const interrupted = { status: "error", error: interruptedTurnError } as const;
 
 test.each<[string, Partial<Node>, Partial<Node>, Partial<Node>]>([
   ["the later version holds", {}, { assistantMessage: "New" }, { assistantMessage: "New", updatedAt: 20 }],
-  [
-    "an answer outlives a running turn and takes its new place",
-    {},
-    running,
-    { status: "done", position, updatedAt: 21 },
-  ],
-  ["an answer outlives a mark of a restart", {}, interrupted, { status: "done", position: null, updatedAt: 21 }],
-  ["an answer outlives an undone deletion", {}, { status: "cancelled" }, { status: "done", updatedAt: 21 }],
+  ["an answer outlives a running turn", {}, running, { status: "done", updatedAt: 21 }],
+  ["an answer outlives a mark of a restart", {}, interrupted, { status: "done", updatedAt: 21 }],
   ["an unfinished turn may change", running, interrupted, { status: "error", updatedAt: 20 }],
-  ["agents may stop a finished turn", agent, { ...agent, status: "cancelled" }, { status: "cancelled", updatedAt: 20 }],
+  ["a finished turn may still be stopped", {}, { status: "cancelled" }, { status: "cancelled", updatedAt: 20 }],
 ])("%s", (_, earlierFields, laterFields, expected) => {
   const earlier = sampleNode({ ...earlierFields, updatedAt: 10 });
   const later = sampleNode({ ...laterFields, updatedAt: 20 });

@@ -5,23 +5,20 @@ import type { Node } from "./workspace-state.ts";
 export const interruptedTurnError = "生成被应用退出中断";
 
 /**
- * The later version of a card holds, except that a finished answer outlives a turn that did not end so. It then takes a
- * time at which it wins everywhere, and, where the card was moved while the answer was written, its new place.
+ * The later version of a card holds, except that a finished answer outlives every copy of its unfinished turn. It then
+ * takes a time at which it wins everywhere.
  */
 export const chooseCard = (local: Node, remote: Node): Node => {
   const [earlier, later] = local.updatedAt > remote.updatedAt ? [remote, local] : [local, remote];
-  if (earlier.status !== "done" || !yieldsToFinishedTurn(later.status, later.providerId)) return later;
-  const { position, size } = later.status === "streaming" ? later : earlier;
-  return { ...earlier, position, size, updatedAt: later.updatedAt + 1 };
+  return earlier.status === "done" && isUnfinishedTurn(later) ? { ...earlier, updatedAt: later.updatedAt + 1 } : later;
 };
 
 /**
- * Whether a card must never stand against a finished one, whatever the times: not in a merge, and not when it is uploaded.
- * A turn with a model runs on one device alone, and what others make of their copy is a guess: an app that starts marks
- * it as interrupted, an undone deletion brings it back as cancelled. Agents may end a turn more than once.
+ * Whether a card, or its row in the cloud, must never replace a finished one, whatever the times. That the app was closed
+ * during a turn says nothing about it: the turn may run on another device.
  */
-export const yieldsToFinishedTurn = (status: string, providerId: string): boolean =>
-  status === "streaming" || (status !== "done" && !isAgentProvider(providerId));
+export const isUnfinishedTurn = ({ status, error }: { readonly status: unknown; readonly error: unknown }): boolean =>
+  status === "streaming" || (status === "error" && error === interruptedTurnError);
 
 /** Turns of agents run on other computers, and do not end with the app. */
 export const isAgentProvider = (providerId: string): boolean =>

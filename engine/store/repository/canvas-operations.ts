@@ -2,6 +2,7 @@ import type { CanvasView } from "#engine/shared/event-hub.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { addTombstones, type Change, enqueueOutbox } from "../records/mutation-log.ts";
 import { toCanvasView } from "../records/record-views.ts";
+import { withStorableTexts } from "../records/storable-text.ts";
 import type { Canvas, WorkspaceState } from "../records/workspace-state.ts";
 
 export const listCanvases = (state: WorkspaceState): readonly CanvasView[] =>
@@ -17,7 +18,7 @@ export const getPendingAutoCanvasName = (state: WorkspaceState, canvasId: string
 };
 
 export const createCanvas = (state: WorkspaceState, at: number, title = ""): Change<CanvasView> => {
-  const canvas: Canvas = {
+  const canvas = withStorableTexts<Canvas>({
     id: newId(),
     title: title.trim() || untitled,
     autoNamePending: true,
@@ -26,7 +27,7 @@ export const createCanvas = (state: WorkspaceState, at: number, title = ""): Cha
     thinkingEnabled: false,
     createdAt: at,
     updatedAt: at,
-  };
+  });
   return {
     state: enqueueOutbox({ ...state, canvases: [...state.canvases, canvas] }, "canvases", [canvas.id], at),
     result: toCanvasView(canvas),
@@ -115,7 +116,7 @@ const changeCanvas = (
   canvasId: string,
   fields: Partial<Canvas>,
 ): Change<CanvasView> => {
-  const canvas = { ...requireCanvas(state, canvasId), ...fields, updatedAt: at };
+  const canvas = withStorableTexts({ ...requireCanvas(state, canvasId), ...fields, updatedAt: at });
   return {
     state: enqueueOutbox(replaceCanvas(state, canvas), "canvases", [canvasId], at),
     result: toCanvasView(canvas),

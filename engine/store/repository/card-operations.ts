@@ -1,3 +1,4 @@
+import { clipUnits } from "#engine/shared/clip-text.ts";
 import type { AttachmentIssue, SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { type CardAttachment, parseAttachmentList, parseAttachmentRecord } from "../records/attachment-record.ts";
@@ -5,6 +6,7 @@ import { type Change, enqueueOutbox } from "../records/mutation-log.ts";
 import { addUsage, encodeNodeUsage, liveTurnMarks, parseNodeUsage } from "../records/node-usage.ts";
 import { type NodeView, toNodeView } from "../records/record-views.ts";
 import { mergeResponseMediaIntoSources, type ResponseMediaItem } from "../records/response-media.ts";
+import { storableText, withStorableTexts } from "../records/storable-text.ts";
 import type { Node, NodeStatus, Position, Size, WorkspaceState } from "../records/workspace-state.ts";
 import { requireCanvas, touchCanvas } from "./canvas-operations.ts";
 
@@ -27,7 +29,7 @@ export const createNode = (state: WorkspaceState, at: number, input: NewCard): C
     throw new Error("父节点不存在或不属于当前画布");
   }
   const { canvasId, userMessage, model, providerId, status = "streaming", thinkingEnabled = false } = input;
-  const node: Node = {
+  const node = withStorableTexts<Node>({
     id: newId(),
     canvasId,
     parentId,
@@ -44,7 +46,7 @@ export const createNode = (state: WorkspaceState, at: number, input: NewCard): C
     sources: [],
     createdAt: at,
     updatedAt: at,
-  };
+  });
   const withCard = enqueueOutbox({ ...state, nodes: [...state.nodes, node] }, "nodes", [node.id], at);
   return { state: touchCanvas(withCard, at, canvasId), result: toNodeView(node) };
 };
@@ -78,7 +80,8 @@ export const updateAssistant = (
 ): Change<boolean> => {
   const node = findNode(state, nodeId);
   if (!node) return { state, result: false };
-  return { state: replaceNode(state, node, { ...node, ...answerFields(node, answer), updatedAt: at }), result: true };
+  const changed = withStorableTexts({ ...node, ...answerFields(node, answer), updatedAt: at });
+  return { state: replaceNode(state, node, changed), result: true };
 };
 
 /** Ends a turn well. False for a card that was deleted meanwhile. */
@@ -122,8 +125,8 @@ export const enrichNodeResponseMedia = (
   signal?: AbortSignal,
 ): Change<NodeView | null> => {
   const node = findNode(state, nodeId);
-  if (signal?.aborted || node?.status !== "done" || node.assistantMessage !== expectedAnswer)
-    return { state, result: null };
+  const isExpected = node?.status === "done" && node.assistantMessage === storableText(expectedAnswer);
+  if (signal?.aborted || !isExpected) return { state, result: null };
   const stored = parseNodeUsage(node.usage);
   return changeNode(state, at, node, {
     sources: mergeResponseMediaIntoSources(node.sources, media),
@@ -189,8 +192,8 @@ export const getCompletionSummary = (state: WorkspaceState): readonly Completion
     parentId: node.parentId,
     status: node.status,
     historyImported: node.usage?._mos_history_import === true,
-    assistantMessage: node.assistantMessage.slice(0, excerptLength),
-    userMessage: node.userMessage.slice(0, excerptLength),
+    assistantMessage: clipUnits(node.assistantMessage, excerptLength),
+    userMessage: clipUnits(node.userMessage, excerptLength),
     createdAt: node.createdAt,
   }));
 
@@ -221,7 +224,7 @@ export const attachmentLocations = (state: WorkspaceState, files: ReadonlySet<st
       const { file, name } = attachment;
       const { id: nodeId, canvasId, userMessage } = node;
       const canvasTitle = titles.get(canvasId) ?? "";
-      return [{ file, name, canvasId, canvasTitle, nodeId, message: userMessage.slice(0, excerptLength) }];
+      return [{ file, name, canvasId, canvasTitle, nodeId, message: clipUnits(userMessage, excerptLength) }];
     }),
   );
 };
@@ -243,7 +246,7 @@ const replaceNode = (state: WorkspaceState, node: Node, changed: Node): Workspac
 });
 
 const changeNode = (state: WorkspaceState, at: number, node: Node, fields: Partial<Node>): Change<NodeView> => {
-  const changed = { ...node, ...fields, updatedAt: at };
+  const changed = withStorableTexts({ ...node, ...fields, updatedAt: at });
   return {
     state: enqueueOutbox(replaceNode(state, node, changed), "nodes", [node.id], at),
     result: toNodeView(changed),

@@ -1,3 +1,4 @@
+import { clipUnits } from "#engine/shared/clip-text.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import {
   latestMemories,
@@ -12,6 +13,7 @@ import {
 } from "../records/memory-versions.ts";
 import { type Change, enqueueOutbox } from "../records/mutation-log.ts";
 import { type MemoryView, toMemoryView } from "../records/record-views.ts";
+import { withStorableTexts } from "../records/storable-text.ts";
 import type { Memory, WorkspaceState } from "../records/workspace-state.ts";
 import { requireCanvas } from "./canvas-operations.ts";
 
@@ -94,7 +96,7 @@ export const appendBranchMemory = (
 
   const baseMeta = parseMemoryMeta(base?.branchJson);
   const scope = base ? memoryScope(base) : (target.scope ?? "canvas");
-  const project = (base ? baseMeta?.project : target.project)?.trim().slice(0, 120);
+  const project = clipUnits((base ? baseMeta?.project : target.project)?.trim() ?? "", 120);
   if (scope === "project" && !project) return refused;
   const id = newId();
   const canvasId = base && scope === "canvas" ? base.canvasId : node.canvasId;
@@ -155,7 +157,7 @@ export const clearMemories = (state: WorkspaceState, at: number, canvasId: strin
 
 const withSource = (memory: Memory): MemoryWithSource => ({ ...memory, sourceCanvasId: memory.canvasId });
 
-const memoryContent = (text: string): string => text.trim().slice(0, memoryTextLimit);
+const memoryContent = (text: string): string => clipUnits(text.trim(), memoryTextLimit);
 
 const requireContent = (text: string): string => {
   const content = memoryContent(text);
@@ -172,7 +174,8 @@ const newMemory = (
   at: number,
   fields: Pick<Memory, "content" | "canvasId" | "sourceNodeId"> & { readonly id?: string },
   meta: MemoryBranchMeta,
-): Memory => ({ id: newId(), ...fields, branchJson: JSON.stringify(meta), createdAt: at, updatedAt: at });
+): Memory =>
+  withStorableTexts({ id: newId(), ...fields, branchJson: JSON.stringify(meta), createdAt: at, updatedAt: at });
 
 const appendMemories = (state: WorkspaceState, at: number, memories: readonly Memory[]): WorkspaceState =>
   enqueueOutbox(

@@ -1,3 +1,4 @@
+import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
 import { reconcileKeys } from "../keys/key-reconciliation.ts";
 import { parseAttachmentList } from "../records/attachment-record.ts";
@@ -10,12 +11,11 @@ import {
 } from "../records/settings.ts";
 import { repairSettings } from "../records/settings-repair.ts";
 import { interruptedTurnError, isAgentProvider } from "../records/unfinished-turns.ts";
-import { WorkspaceDraft } from "../records/workspace-draft.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { normalizeBuiltInDefaults } from "./normalize-built-in-defaults.ts";
 
 /**
- * Brings a stored workspace up to date: older forms, keys, the clock, the first sync, and turns that a restart ended. Gives
+ * Brings a stored workspace up to date: older forms, keys, the first sync, turns that a restart ended, and the clock. Gives
  * the stored state itself when all is in order.
  */
 export const repairOnOpen = async (stored: WorkspaceState, keys: KeyChanges): Promise<WorkspaceState> => {
@@ -23,11 +23,11 @@ export const repairOnOpen = async (stored: WorkspaceState, keys: KeyChanges): Pr
   migrateModelPreferences(draft);
   repairAttachments(draft);
   await reconcileKeys(draft, keys);
-  catchUpClock(draft);
   draft.settings = repairSettings(draft.settings);
   normalizeBuiltInDefaults(draft);
   queueFirstSync(draft);
   endInterruptedTurns(draft);
+  catchUpClock(draft);
   // Repairs of the model choice may undo each other: what ends as it was is no change.
   draft.settings = withSettings(stored.settings, draft.settings);
   return draft.toState();
@@ -54,21 +54,12 @@ const repairAttachments = (draft: WorkspaceDraft): void => {
   }
 };
 
-/** The clock may have been lost, or never known of records that came from elsewhere. */
-const catchUpClock = (draft: WorkspaceDraft): void => {
-  for (const table of [draft.canvases, draft.nodes, draft.providers, draft.providerSecrets, draft.memories]) {
-    for (const { updatedAt } of table.list()) draft.raiseClock(updatedAt);
-  }
-  for (const time of Object.values(draft.settingsUpdatedAt)) draft.raiseClock(time);
-  for (const { deletedAt } of draft.tombstones.list()) draft.raiseClock(deletedAt);
-};
-
 /** Once in a workspace's life, everything is queued for upload. */
 const queueFirstSync = (draft: WorkspaceDraft): void => {
   if (draft.syncInitialized) return;
   draft.queueAllRecords();
   for (const key of syncedSettingKeys) {
-    if (draft.settings[key] === undefined || isLocalOnlySetting(draft.settings, key)) {
+    if (isLocalOnlySetting(draft.settings, key)) {
       draft.forgetSetting(key);
       continue;
     }
@@ -89,4 +80,13 @@ const endInterruptedTurns = (draft: WorkspaceDraft): void => {
     draft.nodes.set({ ...node, status: "error", error: interruptedTurnError, updatedAt });
     draft.enqueueOutbox("nodes", node.id, updatedAt);
   }
+};
+
+/** The clock may have been lost, or never known of records that came from elsewhere. */
+const catchUpClock = (draft: WorkspaceDraft): void => {
+  for (const table of [draft.canvases, draft.nodes, draft.providers, draft.providerSecrets, draft.memories]) {
+    for (const { updatedAt } of table.list()) draft.raiseClock(updatedAt);
+  }
+  for (const time of Object.values(draft.settingsUpdatedAt)) draft.raiseClock(time);
+  for (const { deletedAt } of draft.tombstones.list()) draft.raiseClock(deletedAt);
 };

@@ -4,11 +4,12 @@ import type { ProviderConfig, ProviderType } from "#engine/models/provider-confi
 import { newId } from "#engine/shared/identifiers.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
 import { type KeyReader, readProviderSecret } from "../keys/provider-keys.ts";
+import { providerEndpointIdentity, providerKeyScope } from "../keys/provider-scope.ts";
 import { addTombstones, type Change, dropOutboxEntries, enqueueOutbox } from "../records/mutation-log.ts";
 import { checkProviderEndpoint } from "../records/provider-endpoint-policy.ts";
-import { providerEndpointIdentity, providerKeyScope } from "../records/provider-scope.ts";
 import { type ProviderView, toProviderView } from "../records/record-views.ts";
 import { modelPreferenceFields, type Settings } from "../records/settings.ts";
+import { withStorableTexts } from "../records/storable-text.ts";
 import type { Provider, ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
 import { changeSettings } from "./settings-operations.ts";
 
@@ -77,7 +78,7 @@ export const saveProvider = async (
   checkProviderEndpoint(request.type, baseUrl, Boolean(apiKey));
 
   const updatedAt = Math.max(at, (stored?.updatedAt ?? 0) + 1);
-  const provider: Provider = {
+  const provider = withStorableTexts<Provider>({
     id,
     type: request.type,
     name: request.name.trim() || request.type,
@@ -87,7 +88,7 @@ export const saveProvider = async (
     enabled: request.enabled ?? true,
     createdAt: stored?.createdAt ?? updatedAt,
     updatedAt,
-  };
+  });
   const saved = enqueueOutbox(
     { ...state, providers: upsertBy(state.providers, provider, (one) => one.id), lastMutationAt: updatedAt },
     "providers",
@@ -103,13 +104,15 @@ export const saveProvider = async (
 export const deleteProvider = (
   state: WorkspaceState,
   at: number,
-  keys: Pick<KeyChanges, "supersede">,
+  keys: KeyChanges,
   providerId: string,
 ): Change<void> => {
   if (isBuiltInProviderId(providerId)) throw new Error("客户端内置 Provider 不能删除");
-  if (!state.providers.some(({ id }) => id === providerId)) return { state, result: undefined };
   const meta = state.providerSecrets.find((secret) => secret.providerId === providerId);
+  // The second has to list the vault first, and may fail where the first does not.
   keys.supersede(providerId, meta?.secretRef ?? null);
+  keys.supersedeAll(providerId);
+  if (!state.providers.some(({ id }) => id === providerId)) return { state, result: undefined };
   const remaining = {
     ...state,
     providers: state.providers.filter(({ id }) => id !== providerId),

@@ -234,8 +234,9 @@ export class WorkspaceRepository {
     return this.read((state) => [...subtrees.subtreeIds(state.nodes, nodeId)]);
   }
 
+  /** Takes its turn among the writes: a deletion asked for right after it deletes just what it holds. */
   snapshotSubtree(rootId: string, withCanvas?: boolean): Promise<subtrees.SubtreeSnapshot> {
-    return this.read((state) => subtrees.snapshotSubtree(state, rootId, withCanvas));
+    return this.mutate((state) => ({ state, result: subtrees.snapshotSubtree(state, rootId, withCanvas) }));
   }
 
   deleteSubtree(rootId: string, dropEmptiedCanvas?: boolean): Promise<readonly string[]> {
@@ -265,9 +266,8 @@ export class WorkspaceRepository {
     return this.#writeWithKeys((state, at, keys) => providers.saveProvider(state, at, keys, request));
   }
 
-  async deleteProvider(providerId: string): Promise<void> {
-    await this.#writeWithKeys(async (state, at, keys) => providers.deleteProvider(state, at, keys, providerId));
-    await this.#vault.deleteAll(providerId).catch(() => undefined);
+  deleteProvider(providerId: string): Promise<void> {
+    return this.#writeWithKeys(async (state, at, keys) => providers.deleteProvider(state, at, keys, providerId));
   }
 
   getCachedBundledProviderModels(): Promise<modelCache.BundledModelLists> {

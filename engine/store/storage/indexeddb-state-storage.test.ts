@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ObjectDatabase, requestToPromise } from "#engine/platform/object-database.ts";
 import { defaultSettings } from "../records/settings.ts";
+import { interruptedTurnError } from "../records/unfinished-turns.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { IndexedDbStateStorage } from "./indexeddb-state-storage.ts";
 import { accountId, sampleCard, sampleWorkspace } from "./testing/sample-workspace.ts";
@@ -124,7 +125,8 @@ test("an older page that was open all along and this one both keep their changes
     nodes: common.nodes
       .filter(({ id }) => id !== "deleted there")
       .map((node) => {
-        if (node.id === "answered here") return { ...node, status: "error", error: "Interrupted", updatedAt: 40 };
+        if (node.id === "answered here")
+          return { ...node, status: "error", error: interruptedTurnError, updatedAt: 40 };
         return node.id === "edited there" ? { ...node, assistantMessage: "Newer", updatedAt: 40 } : node;
       }),
     tombstones: [{ entity: "nodes", id: "deleted there", deletedAt: 41, queued: true }],

@@ -1,8 +1,8 @@
 import { isMergedSettingKey, mergeSettingValue } from "../cloud/merged-settings.ts";
-import type { RecordTable } from "../records/record-table.ts";
+import type { RecordTable } from "../draft/record-table.ts";
+import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isSettingKey } from "../records/settings.ts";
-import { yieldsToFinishedTurn } from "../records/unfinished-turns.ts";
-import { WorkspaceDraft } from "../records/workspace-draft.ts";
+import { isUnfinishedTurn } from "../records/unfinished-turns.ts";
 import type { Node, WorkspaceState } from "../records/workspace-state.ts";
 
 /**
@@ -48,8 +48,8 @@ const takeRecords = <Row extends Dated>(
 
 /** A finished answer outlives every copy in which the turn had not ended. */
 const outlivesCard = (own: Node, row: Node): boolean => {
-  if (own.status === "done" && yieldsToFinishedTurn(row.status, row.providerId)) return true;
-  if (row.status === "done" && yieldsToFinishedTurn(own.status, own.providerId)) return false;
+  if (own.status === "done" && isUnfinishedTurn(row)) return true;
+  if (row.status === "done" && isUnfinishedTurn(own)) return false;
   return own.updatedAt >= row.updatedAt;
 };
 

@@ -1,5 +1,6 @@
 import type { SqliteRow, SqliteStatement, SqliteValue } from "#engine/platform/sqlite-connection.ts";
 import { parseJson, plainObject } from "../records/json-values.ts";
+import { storableText } from "../records/storable-text.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { recordChanges } from "./record-changes.ts";
 import {
@@ -150,8 +151,7 @@ const upsertStatement = (
 
 const sqliteValue = (value: unknown): SqliteValue => {
   if (typeof value === "number") return value;
-  // Phones end a text at a NUL, and half a character takes its neighbour along.
-  if (typeof value === "string") return value.toWellFormed().replaceAll("\0", "\ufffd");
+  if (typeof value === "string") return storableText(value);
   if (typeof value === "boolean") return value ? 1 : 0;
   return value === null || value === undefined ? null : JSON.stringify(value);
 };

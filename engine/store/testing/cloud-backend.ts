@@ -1,7 +1,7 @@
 import type { CloudMergeResult, CloudSnapshot } from "../cloud/cloud-merge.ts";
 import type { PulledRow } from "../cloud/pulled-rows.ts";
-import { yieldsToFinishedTurn } from "../records/unfinished-turns.ts";
-import { keyOf } from "../records/workspace-draft.ts";
+import { keyOf } from "../draft/workspace-draft.ts";
+import { isUnfinishedTurn } from "../records/unfinished-turns.ts";
 import { type SyncedEntity, syncedEntities, type Tombstone } from "../records/workspace-state.ts";
 import type { WorkspaceRepository } from "../repository/workspace-repository.ts";
 
@@ -59,7 +59,8 @@ const mayReplace = (entity: SyncedEntity, current: PulledRow, row: PulledRow): b
   const isNewer = Number(current.updated_at) < Number(row.updated_at);
   if (entity !== "nodes") return isNewer;
   if (row.status === "done") return isNewer || current.status === "streaming";
-  return isNewer && !(current.status === "done" && yieldsToFinishedTurn(String(row.status), String(row.provider_id)));
+  const { status, error } = row;
+  return isNewer && !(current.status === "done" && isUnfinishedTurn({ status, error }));
 };
 
 export interface SyncOptions {
