@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { SessionBindingRejectedError } from "#engine/shared/errors.ts";
 import { openRepository } from "../testing/open-repository.ts";
-import { sampleCanvas } from "../testing/sample-records.ts";
+import { sampleCanvas, sampleNode } from "../testing/sample-records.ts";
 
 const request = { type: "openai", name: "Own", models: ["m"], apiKey: "key" } as const;
 
@@ -45,6 +45,18 @@ test("a key that cannot be read now holds up neither the others nor the binding 
   const { rows } = await repository.getSyncSnapshot("ada");
   expect(rows.filter(({ blocked }) => blocked).map(({ entry }) => entry.entity)).toEqual(["provider_secrets"]);
   expect(rows.length).toBeGreaterThan(3);
+});
+
+test("texts that the cloud would refuse are mended, those of older records on their way", async () => {
+  const older = sampleNode({ id: "older", userMessage: "a\0b" });
+  const { repository } = await openRepository({ canvases: [sampleCanvas()], nodes: [older], boundUserId: "ada" });
+  const card = { canvasId: "canvas", parentId: null, userMessage: "half \ud83d", model: "m", providerId: "p" };
+  const { id } = await repository.createNode(card);
+  await repository.finishNode(id, "\0 潮 🌊", null, []);
+  const mended = { userMessage: "half \ufffd", assistantMessage: "\ufffd 潮 🌊" };
+  expect(await repository.getNode(id)).toMatchObject(mended);
+  const { rows } = await repository.getSyncSnapshot("ada");
+  expect(rows.find(({ entry }) => entry.id === "older")).toMatchObject({ row: { user_message: "a\ufffdb" } });
 });
 
 test("what changes during its upload stays queued", async () => {

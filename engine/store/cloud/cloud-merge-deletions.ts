@@ -1,7 +1,7 @@
-import { keyOf, type WorkspaceDraft } from "../draft/workspace-draft.ts";
-import { isBuiltInProviderRow } from "../records/mutation-log.ts";
+import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
+import { isBuiltInProviderRow, keyOf, latestTimes } from "../records/mutation-log.ts";
 import { defaultSettings, isLocalOnlySetting, isSettingKey, withSettings } from "../records/settings.ts";
-import { type Node, type SyncedEntity, syncedEntities } from "../records/workspace-state.ts";
+import { type Node, type RecordRef, type SyncedEntity, syncedEntities } from "../records/workspace-state.ts";
 import type { CloudMerge } from "./cloud-merge.ts";
 import { localRowUpdatedAt } from "./cloud-row.ts";
 import { type PulledRow, textOf, timeOf } from "./pulled-rows.ts";
@@ -12,19 +12,12 @@ export interface StaleRemoteTombstone {
   readonly survivingRowUpdatedAt: number;
 }
 
-interface Deletion {
-  readonly entity: SyncedEntity;
-  readonly id: string;
+interface Deletion extends RecordRef {
   readonly deletedAt: number;
 }
 
-export const latestDeletions = (draft: WorkspaceDraft, rows: readonly PulledRow[]): ReadonlyMap<string, number> => {
-  const times = new Map<string, number>();
-  for (const deletion of readDeletions(draft, rows)) {
-    times.set(keyOf(deletion), Math.max(deletion.deletedAt, times.get(keyOf(deletion)) ?? 0));
-  }
-  return times;
-};
+export const latestDeletions = (draft: WorkspaceDraft, rows: readonly PulledRow[]): ReadonlyMap<string, number> =>
+  latestTimes(readDeletions(draft, rows), ({ deletedAt }) => deletedAt);
 
 /** When the record was deleted, here or elsewhere; null when it never was. */
 export const deletionTime = ({ draft, deletions }: CloudMerge, entity: SyncedEntity, id: string): number | null => {

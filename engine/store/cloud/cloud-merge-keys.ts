@@ -2,17 +2,15 @@ import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import { providerKeyScope, secretMatches } from "../keys/provider-scope.ts";
 import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
 import type { CloudMerge } from "./cloud-merge.ts";
-import { type PulledRow, textOf } from "./pulled-rows.ts";
+import { type PulledRow, textOf, timeOf } from "./pulled-rows.ts";
 
 /** Takes pulled API keys into the vault. One bad row fails the merge: half of the keys would be worse than the old ones. */
 export const mergeKeyRows = async (merge: CloudMerge, rows: readonly PulledRow[]): Promise<void> => {
   for (const row of rows) {
     const providerId = textOf(row.provider_id);
     if (isBuiltInProviderId(providerId)) continue;
-    const updatedAt = Number(row.updated_at);
-    if (!providerId || !Number.isSafeInteger(updatedAt) || updatedAt < 0 || updatedAt === Number.MAX_SAFE_INTEGER) {
-      throw new Error("云端 Provider Key 数据无效");
-    }
+    const updatedAt = timeOf(row.updated_at);
+    if (!providerId || updatedAt !== Number(row.updated_at)) throw new Error("云端 Provider Key 数据无效");
     const provider = merge.draft.providers.get(providerId);
     if (!provider) continue;
     if (row.scope !== providerKeyScope(provider)) {

@@ -14,8 +14,11 @@ export const textOf = (value: unknown): string => (value === null || value === u
 /** A time that no clock could give counts as none, or it would carry this device's clock away for good. */
 export const timeOf = (value: unknown): number => {
   const time = Number(value);
-  return Number.isSafeInteger(time) && time > 0 ? time : 0;
+  return Number.isInteger(time) && time > 0 && time <= latestDate ? time : 0;
 };
+
+/** The last time that a date can have. */
+const latestDate = 8.64e15;
 
 export const canvasFromRow = (row: PulledRow, local: Canvas | undefined): Canvas => ({
   id: textOf(row.id),

@@ -1,9 +1,9 @@
-import { keyOf, WorkspaceDraft } from "../draft/workspace-draft.ts";
+import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { type KeyReader, readProviderSecretStrictly } from "../keys/provider-keys.ts";
-import { isBuiltInProviderRow } from "../records/mutation-log.ts";
+import { isBuiltInProviderRow, keyOf, latestTimes } from "../records/mutation-log.ts";
 import { isLocalOnlySetting } from "../records/settings.ts";
 import { storableText } from "../records/storable-text.ts";
-import type { OutboxEntry, RecordRef, Tombstone, WorkspaceState } from "../records/workspace-state.ts";
+import type { OutboxEntry, Tombstone, WorkspaceState } from "../records/workspace-state.ts";
 import { type CanvasRow, type CloudRow, type ProviderSecretRow, toCloudRow } from "./cloud-row.ts";
 
 /** All that waits for its upload. */
@@ -52,13 +52,13 @@ export const getQueuedTombstones = (state: WorkspaceState, userId: string): read
 
 /** Takes uploaded records out of the outbox, but for those that changed again during the upload. */
 export const clearPushedRows = (state: WorkspaceState, pushed: readonly OutboxEntry[]): WorkspaceState => {
-  const times = latestByKey(pushed, ({ queuedAt }) => queuedAt);
+  const times = latestTimes(pushed, ({ queuedAt }) => queuedAt);
   return { ...state, outbox: state.outbox.filter((entry) => entry.queuedAt > (times.get(keyOf(entry)) ?? -1)) };
 };
 
 /** Notes which deletions the cloud knows now. They stay as the memory of what is gone. */
 export const clearPushedTombstones = (state: WorkspaceState, pushed: readonly Tombstone[]): WorkspaceState => {
-  const times = latestByKey(pushed, ({ deletedAt }) => deletedAt);
+  const times = latestTimes(pushed, ({ deletedAt }) => deletedAt);
   const tombstones = state.tombstones.map((tombstone) =>
     tombstone.queued && tombstone.deletedAt <= (times.get(keyOf(tombstone)) ?? -1)
       ? { ...tombstone, queued: false }
@@ -113,13 +113,4 @@ const pendingKeyRow = async (
   } catch {
     return blocked;
   }
-};
-
-const latestByKey = <Entry extends RecordRef>(
-  entries: readonly Entry[],
-  timeOf: (entry: Entry) => number,
-): ReadonlyMap<string, number> => {
-  const times = new Map<string, number>();
-  for (const entry of entries) times.set(keyOf(entry), Math.max(timeOf(entry), times.get(keyOf(entry)) ?? 0));
-  return times;
 };

@@ -40,7 +40,8 @@ const extensions: Readonly<Record<string, string>> = {
 
 /** Without the dot; undefined when such a file cannot be an attachment. */
 export const attachmentExtension = (kind: unknown, mediaType: unknown): string | undefined => {
-  const key = `${kind} ${mediaType}`;
+  // Two texts: a list of one text would read the same.
+  const key = typeof kind === "string" && typeof mediaType === "string" ? `${kind} ${mediaType}` : "";
   return Object.hasOwn(extensions, key) ? extensions[key] : undefined;
 };
 

@@ -1,3 +1,4 @@
+import type { PlainObject } from "#engine/shared/plain-data.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import { parseJson, plainObject } from "./json-values.ts";
 import type { Memory } from "./workspace-state.ts";
@@ -106,28 +107,45 @@ export const memoryVersion = (memory: Memory): LegacyMemoryMeta =>
   parseLegacyMemoryMeta(memory.branchJson) ?? { key: memory.id, version: 1, deleted: false };
 
 export const parseMemoryMeta = (value: unknown): MemoryBranchMeta | null => {
-  const meta = plainObject(typeof value === "string" ? parseJson(value) : value);
-  const { format, key, version, deleted, scope, summary, project, sourceCanvasRevision } = meta;
-  const isValid =
-    format === 2 &&
-    (scope === "canvas" || scope === "project" || scope === "user") &&
-    isFilledText(key) &&
-    isVersion(version) &&
-    typeof deleted === "boolean" &&
-    (summary === undefined ||
-      (typeof summary === "string" && summary.length <= maxSummary && (deleted || summary.trim() !== ""))) &&
-    (scope !== "project" || (isFilledText(project) && project.trim() !== "" && project.length <= maxProject)) &&
-    (sourceCanvasRevision === undefined ||
-      sourceCanvasRevision === null ||
-      (typeof sourceCanvasRevision === "string" && /^[0-9a-f]{40}$/.test(sourceCanvasRevision)));
-  return isValid ? (meta as unknown as MemoryBranchMeta) : null;
+  const fields = metaFields(value);
+  const { scope, summary, project, sourceCanvasRevision } = fields;
+  const version = readVersion(fields, 2);
+  if (!version || !isScope(scope) || !isSummary(summary, version.deleted) || !isRevision(sourceCanvasRevision)) {
+    return null;
+  }
+  const meta: MemoryBranchMeta = {
+    format: 2,
+    ...version,
+    scope,
+    ...(summary !== undefined && { summary }),
+    ...(sourceCanvasRevision !== undefined && { sourceCanvasRevision }),
+  };
+  if (scope !== "project") return meta;
+  return isProject(project) ? { ...meta, project } : null;
 };
 
 export const parseLegacyMemoryMeta = (value: unknown): LegacyMemoryMeta | null => {
-  const { format, key, version, deleted } = plainObject(typeof value === "string" ? parseJson(value) : value);
-  if (format !== 1 || !isFilledText(key) || key.length > 200) return null;
-  return isVersion(version) && typeof deleted === "boolean" ? { key, version, deleted } : null;
+  const version = readVersion(metaFields(value), 1);
+  return version && version.key.length <= 200 ? version : null;
 };
+
+const metaFields = (value: unknown): PlainObject => plainObject(typeof value === "string" ? parseJson(value) : value);
+
+const readVersion = ({ format, key, version, deleted }: PlainObject, expected: 1 | 2): LegacyMemoryMeta | null => {
+  if (format !== expected || typeof key !== "string" || !key || typeof deleted !== "boolean") return null;
+  return Number.isSafeInteger(version) && Number(version) >= 1 ? { key, version: Number(version), deleted } : null;
+};
+
+const isScope = (value: unknown): value is MemoryScope => value === "canvas" || value === "project" || value === "user";
+
+const isSummary = (value: unknown, deleted: boolean): value is string | undefined =>
+  value === undefined || (typeof value === "string" && value.length <= maxSummary && (deleted || value.trim() !== ""));
+
+const isProject = (value: unknown): value is string =>
+  typeof value === "string" && value.trim() !== "" && value.length <= maxProject;
+
+const isRevision = (value: unknown): value is string | null | undefined =>
+  value === undefined || value === null || (typeof value === "string" && /^[0-9a-f]{40}$/.test(value));
 
 /** By version, then time, then id, so that all devices choose the same of two versions made at once. */
 const isNewer = <Entry extends { readonly row: Memory; readonly meta: LegacyMemoryMeta }>(
@@ -142,7 +160,3 @@ const characterPairs = (run: string): readonly string[] => {
   const characters = Array.from(run);
   return characters.slice(1).map((character, index) => `${characters[index]}${character}`);
 };
-
-const isFilledText = (value: unknown): value is string => typeof value === "string" && value !== "";
-
-const isVersion = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 1;

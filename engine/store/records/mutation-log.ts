@@ -68,6 +68,19 @@ export const requeued = (entry: OutboxEntry, at: number): OutboxEntry => ({
 export const redeleted = (entry: Tombstone, at: number, queued: boolean): Tombstone =>
   at >= entry.deletedAt ? { ...entry, deletedAt: at, queued } : entry;
 
+/** Names a record among those of all kinds. */
+export const keyOf = ({ entity, id }: RecordRef): string => `${entity} ${id}`;
+
+/** The latest time of each record, by `keyOf`. */
+export const latestTimes = <Entry extends RecordRef>(
+  entries: readonly Entry[],
+  timeOf: (entry: Entry) => number,
+): ReadonlyMap<string, number> => {
+  const times = new Map<string, number>();
+  for (const entry of entries) times.set(keyOf(entry), Math.max(timeOf(entry), times.get(keyOf(entry)) ?? 0));
+  return times;
+};
+
 /** Records of the built-in providers are never stored, uploaded or deleted. */
 export const isBuiltInProviderRow = (entity: string, id: string): boolean =>
   (entity === "providers" || entity === "provider_secrets") && isBuiltInProviderId(id);

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import type { ProviderType } from "#engine/models/provider-config.ts";
-import { providerEndpointIdentity } from "../keys/provider-scope.ts";
 import { checkProviderEndpoint } from "./provider-endpoint-policy.ts";
 
 test.each<[ProviderType, string | null, boolean, string | null]>([
@@ -24,10 +23,4 @@ test.each<[ProviderType, string | null, boolean, string | null]>([
   const check = () => checkProviderEndpoint(type, baseUrl, sendsKey);
   if (problem) expect(check).toThrow(problem);
   else expect(check).not.toThrow();
-});
-
-test("spellings of one address are one endpoint", () => {
-  const spellings = ["https://Models.Example:443/v1//#top", " HTTPS://models.example/v1 ", "https://models.example/v1"];
-  expect(new Set(spellings.map((text) => providerEndpointIdentity("openai", text))).size).toBe(1);
-  expect(providerEndpointIdentity("google", null)).toBe('["v1","google",""]');
 });

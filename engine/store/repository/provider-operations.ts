@@ -9,7 +9,7 @@ import { addTombstones, type Change, dropOutboxEntries, enqueueOutbox } from "..
 import { checkProviderEndpoint } from "../records/provider-endpoint-policy.ts";
 import { type ProviderView, toProviderView } from "../records/record-views.ts";
 import { modelPreferenceFields, type Settings } from "../records/settings.ts";
-import { withStorableTexts } from "../records/storable-text.ts";
+import { storableText } from "../records/storable-text.ts";
 import type { Provider, ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
 import { changeSettings } from "./settings-operations.ts";
 
@@ -69,7 +69,7 @@ export const saveProvider = async (
   const stored = state.providers.find(({ id }) => id === request.id);
   if (request.id && !stored) throw new Error("Provider 不存在或已被删除");
   const id = stored?.id ?? newId();
-  const baseUrl = request.baseUrl?.trim() || null;
+  const baseUrl = storableText(request.baseUrl ?? "").trim() || null;
   const scope = providerEndpointIdentity(request.type, baseUrl);
   const scopeChanged = stored !== undefined && providerKeyScope(stored) !== scope;
   const givenKey = request.apiKey ?? null;
@@ -78,17 +78,17 @@ export const saveProvider = async (
   checkProviderEndpoint(request.type, baseUrl, Boolean(apiKey));
 
   const updatedAt = Math.max(at, (stored?.updatedAt ?? 0) + 1);
-  const provider = withStorableTexts<Provider>({
+  const provider: Provider = {
     id,
     type: request.type,
-    name: request.name.trim() || request.type,
+    name: storableText(request.name).trim() || request.type,
     baseUrl,
     hasKey: Boolean(apiKey),
     models: request.models.map((model) => model.trim()).filter(Boolean),
     enabled: request.enabled ?? true,
     createdAt: stored?.createdAt ?? updatedAt,
     updatedAt,
-  });
+  };
   const saved = enqueueOutbox(
     { ...state, providers: upsertBy(state.providers, provider, (one) => one.id), lastMutationAt: updatedAt },
     "providers",

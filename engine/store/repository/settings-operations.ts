@@ -49,11 +49,11 @@ const mergeCollections = (current: Settings, values: Partial<Settings>): Partial
   const { flaggedCards, conversationInbox, conversationReadReceipts } = values;
   return {
     ...values,
-    ...(flaggedCards && { flaggedCards: { ...current.flaggedCards, ...flaggedCards } }),
-    ...(conversationInbox && {
+    ...(flaggedCards !== undefined && { flaggedCards: { ...current.flaggedCards, ...flaggedCards } }),
+    ...(conversationInbox !== undefined && {
       conversationInbox: mergeConversationInbox(current.conversationInbox, conversationInbox),
     }),
-    ...(conversationReadReceipts && {
+    ...(conversationReadReceipts !== undefined && {
       conversationReadReceipts: normalizeReadReceipts(current.conversationReadReceipts, conversationReadReceipts),
     }),
   };

@@ -1,6 +1,6 @@
 import type { CloudMergeResult, CloudSnapshot } from "../cloud/cloud-merge.ts";
 import type { PulledRow } from "../cloud/pulled-rows.ts";
-import { keyOf } from "../draft/workspace-draft.ts";
+import { keyOf } from "../records/mutation-log.ts";
 import { isUnfinishedTurn } from "../records/unfinished-turns.ts";
 import { type SyncedEntity, syncedEntities, type Tombstone } from "../records/workspace-state.ts";
 import type { WorkspaceRepository } from "../repository/workspace-repository.ts";
