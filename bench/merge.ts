@@ -5,6 +5,7 @@ import { clearPushedRows, getSyncSnapshot } from "#engine/store/cloud/sync-snaps
 import { type KeyChanges, withKeyChanges } from "#engine/store/keys/key-changes.ts";
 import { emptyWorkspaceState, type WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { MemoryVault } from "#engine/store/testing/memory-vault.ts";
+import { pulled } from "#engine/store/testing/sample-records.ts";
 
 /**
  * The jobs of a sync that touch every record, on one workspace and on another of four times the size: each should take
@@ -34,20 +35,10 @@ const cardRows = (count: number): readonly PulledRow[] =>
     updated_at: index + 1,
   })).reverse();
 
-const nothing: CloudSnapshot = {
-  canvases: [],
-  nodes: [],
-  providers: [],
-  provider_secrets: [],
-  memories: [],
-  settings: [],
-  tombstones: [],
-};
-
 const withKeys = <Result>(change: (keys: KeyChanges) => Promise<Result>) => withKeyChanges(new MemoryVault(), change);
 
 const merge = async (state: WorkspaceState, snapshot: Partial<CloudSnapshot>): Promise<WorkspaceState> =>
-  (await withKeys((keys) => mergeCloudSnapshot(state, keys, userId, { ...nothing, ...snapshot }))).state;
+  (await withKeys((keys) => mergeCloudSnapshot(state, keys, userId, pulled(snapshot)))).state;
 
 const jobs = async (count: number) => {
   const rows = cardRows(count);

@@ -1,4 +1,5 @@
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
+import { replaceProviderKey } from "../keys/provider-keys.ts";
 import { providerKeyScope, secretMatches } from "../keys/provider-scope.ts";
 import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
 import type { CloudMerge } from "./cloud-merge.ts";
@@ -68,18 +69,10 @@ const storeKey = async (
   apiKey: string | null,
   updatedAt: number,
 ): Promise<void> => {
-  const scope = providerKeyScope(provider);
-  const secretRef = apiKey && (await keys.create(provider.id, { apiKey, scope, ownerUserId: userId, updatedAt }));
-  keys.supersede(provider.id, draft.providerSecrets.get(provider.id)?.secretRef ?? null);
-  draft.providerSecrets.set({
-    providerId: provider.id,
-    scope,
-    hasKey: apiKey !== null,
-    secretRef: secretRef || null,
-    updatedAt,
-    seedOnly: false,
-    ownerUserId: userId,
-  });
+  const previous = draft.providerSecrets.get(provider.id);
+  draft.providerSecrets.set(
+    await replaceProviderKey(keys, provider, apiKey, { ownerUserId: userId, updatedAt }, previous),
+  );
   draft.providers.set({ ...provider, hasKey: apiKey !== null });
 };
 

@@ -3,27 +3,14 @@ import { doubaoProviderId } from "#engine/models/built-in/provider-table.ts";
 import { providerKeyScope } from "../keys/provider-scope.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { openRepository } from "../testing/open-repository.ts";
-import { sampleCanvas, sampleNode, sampleProvider } from "../testing/sample-records.ts";
+import { pulled, sampleCanvas, sampleNode, sampleProvider } from "../testing/sample-records.ts";
 import type { CloudSnapshot } from "./cloud-merge.ts";
 
 const userId = "8d7c1e0e-5d0c-4a38-9b5f-0b5f6f1f0a11";
 
 const openBound = async (stored: Partial<WorkspaceState> = {}) => {
   const workspace = await openRepository({ boundUserId: userId, syncInitialized: true, ...stored });
-  const pull = (rows: Partial<CloudSnapshot>) =>
-    workspace.repository.applyCloudSnapshot(
-      {
-        canvases: [],
-        nodes: [],
-        providers: [],
-        provider_secrets: [],
-        memories: [],
-        settings: [],
-        tombstones: [],
-        ...rows,
-      },
-      userId,
-    );
+  const pull = (rows: Partial<CloudSnapshot>) => workspace.repository.applyCloudSnapshot(pulled(rows), userId);
   const card = async (id: string) => (await workspace.state()).nodes.find((node) => node.id === id);
   return { ...workspace, pull, card };
 };

@@ -1,4 +1,5 @@
-import type { Provider, WorkspaceState } from "../records/workspace-state.ts";
+import type { Provider, ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
+import type { KeyChanges } from "./key-changes.ts";
 import type { KeyVault, ProviderKey } from "./key-vault.ts";
 import { providerKeyScope, secretMatches } from "./provider-scope.ts";
 
@@ -24,4 +25,18 @@ export const readProviderSecretStrictly = async (
   const key = meta.secretRef ? await vault.read(provider.id, meta.secretRef).catch(() => undefined) : undefined;
   if (!key || !secretMatches(key, meta, state.boundUserId)) throw new Error("本机 API Key 安全存储尚未就绪");
   return key;
+};
+
+/** Puts a provider's new key, or none, in place of the one that `previous` speaks of. Gives what the workspace keeps of it. */
+export const replaceProviderKey = async (
+  keys: KeyChanges,
+  provider: Provider,
+  apiKey: string | null,
+  owned: Pick<ProviderKey, "ownerUserId" | "updatedAt">,
+  previous: ProviderSecretMeta | undefined,
+): Promise<ProviderSecretMeta> => {
+  const scope = providerKeyScope(provider);
+  const secretRef = apiKey ? await keys.create(provider.id, { apiKey, scope, ...owned }) : null;
+  keys.supersede(provider.id, previous?.secretRef ?? null);
+  return { providerId: provider.id, scope, hasKey: apiKey !== null, secretRef, seedOnly: false, ...owned };
 };

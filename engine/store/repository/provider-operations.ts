@@ -3,14 +3,14 @@ import { findBuiltInProvider, isBuiltInProviderId } from "#engine/models/built-i
 import type { ProviderConfig, ProviderType } from "#engine/models/provider-config.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
-import { type KeyReader, readProviderSecret } from "../keys/provider-keys.ts";
+import { type KeyReader, readProviderSecret, replaceProviderKey } from "../keys/provider-keys.ts";
 import { providerEndpointIdentity, providerKeyScope } from "../keys/provider-scope.ts";
 import { addTombstones, type Change, dropOutboxEntries, enqueueOutbox } from "../records/mutation-log.ts";
 import { checkProviderEndpoint } from "../records/provider-endpoint-policy.ts";
 import { type ProviderView, toProviderView } from "../records/record-views.ts";
 import { modelPreferenceFields, type Settings } from "../records/settings.ts";
 import { storableText } from "../records/storable-text.ts";
-import type { Provider, ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
+import type { Provider, WorkspaceState } from "../records/workspace-state.ts";
 import { changeSettings } from "./settings-operations.ts";
 
 /** The user's own providers, oldest first. `hasKey` tells whether the key can be read now. */
@@ -97,7 +97,7 @@ export const saveProvider = async (
   );
   const result = toProviderView(provider);
   if (givenKey === null && !scopeChanged) return { state: saved, result };
-  return { state: await saveKey(saved, updatedAt, keys, provider, scope, apiKey || null), result };
+  return { state: await saveKey(saved, updatedAt, keys, provider, apiKey || null), result };
 };
 
 /** Removes a provider and every choice that names it. */
@@ -129,23 +129,12 @@ const saveKey = async (
   providerTime: number,
   keys: KeyChanges,
   provider: Provider,
-  scope: string,
   apiKey: string | null,
 ): Promise<WorkspaceState> => {
   const previous = state.providerSecrets.find(({ providerId }) => providerId === provider.id);
-  const ownerUserId = state.boundUserId;
   const updatedAt = Math.max(providerTime, (previous?.updatedAt ?? 0) + 1);
-  const secretRef = apiKey && (await keys.create(provider.id, { apiKey, scope, ownerUserId, updatedAt }));
-  keys.supersede(provider.id, previous?.secretRef ?? null);
-  const meta: ProviderSecretMeta = {
-    providerId: provider.id,
-    scope,
-    hasKey: apiKey !== null,
-    secretRef: secretRef || null,
-    updatedAt,
-    seedOnly: false,
-    ownerUserId,
-  };
+  const owned = { ownerUserId: state.boundUserId, updatedAt };
+  const meta = await replaceProviderKey(keys, provider, apiKey, owned, previous);
   const providerSecrets = upsertBy(state.providerSecrets, meta, (secret) => secret.providerId);
   return enqueueOutbox(
     { ...state, providerSecrets, lastMutationAt: updatedAt },

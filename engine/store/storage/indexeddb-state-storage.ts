@@ -5,21 +5,11 @@ import { emptyWorkspaceState, type WorkspaceState } from "../records/workspace-s
 import type { StateStorage } from "../repository/state-storage.ts";
 import { takeInOlderWork } from "./older-work.ts";
 import { recordChanges } from "./record-changes.ts";
-import { type RecordListName, readState, readStateFields, type StateFields } from "./stored-records.ts";
+import { metadataFields, type RecordListName, readState, readStateFields } from "./stored-records.ts";
 
 const storeName = "state";
 const listNames = ["canvases", "nodes", "providers", "memories"] as const satisfies readonly RecordListName[];
-const fieldNames = [
-  "settings",
-  "settingsUpdatedAt",
-  "providerSecrets",
-  "bundledModelCatalogs",
-  "outbox",
-  "tombstones",
-  "lastMutationAt",
-  "boundUserId",
-  "syncInitialized",
-] as const satisfies readonly (keyof StateFields)[];
+const fieldNames = ["settings", ...metadataFields] as const;
 
 /** Where earlier versions keep the whole workspace, as one value. */
 const olderKey = "current";

@@ -4,6 +4,7 @@ import { storableText } from "../records/storable-text.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { recordChanges } from "./record-changes.ts";
 import {
+  metadataFields,
   type RecordListName,
   type RecordLists,
   readRecords,
@@ -64,18 +65,6 @@ const columns: {
     branch_json: "branchJson",
   },
 };
-
-/** What the table "app_metadata" holds as one JSON object, in this order. */
-const metadataFields = [
-  "settingsUpdatedAt",
-  "providerSecrets",
-  "bundledModelCatalogs",
-  "outbox",
-  "tombstones",
-  "lastMutationAt",
-  "boundUserId",
-  "syncInitialized",
-] as const satisfies readonly (keyof StateFields)[];
 
 export const recordsFromRows = <Name extends RecordListName>(
   name: Name,

@@ -32,6 +32,18 @@ export type RecordListName = keyof RecordLists;
 /** All else that a workspace holds. */
 export type StateFields = Omit<WorkspaceState, RecordListName | "schemaVersion">;
 
+/** All of them but the settings, in the order in which a phone's database writes them. */
+export const metadataFields = [
+  "settingsUpdatedAt",
+  "providerSecrets",
+  "bundledModelCatalogs",
+  "outbox",
+  "tombstones",
+  "lastMutationAt",
+  "boundUserId",
+  "syncInitialized",
+] as const satisfies readonly (keyof StateFields)[];
+
 /**
  * Makes records of what a database gives back. A flag may come as a number and an object as its JSON text. A damaged field
  * takes its empty value, so that the record and all beside it can still be used; only what has no id is no record, and of

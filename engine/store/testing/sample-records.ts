@@ -1,3 +1,4 @@
+import type { CloudSnapshot } from "../cloud/cloud-merge.ts";
 import { defaultSettings } from "../records/settings.ts";
 import type { Canvas, Node, Provider } from "../records/workspace-state.ts";
 
@@ -45,4 +46,16 @@ export const sampleProvider = (fields: Partial<Provider> = {}): Provider => ({
   createdAt: 1,
   updatedAt: 1,
   ...fields,
+});
+
+/** A pull that brought nothing but the given rows. */
+export const pulled = (rows: Partial<CloudSnapshot> = {}): CloudSnapshot => ({
+  canvases: [],
+  nodes: [],
+  providers: [],
+  provider_secrets: [],
+  memories: [],
+  settings: [],
+  tombstones: [],
+  ...rows,
 });

@@ -1,27 +1,11 @@
 import { defaultSettings } from "../../records/settings.ts";
 import { emptyWorkspaceState, type Node, type WorkspaceState } from "../../records/workspace-state.ts";
+import { sampleNode } from "../../testing/sample-records.ts";
 
 export const accountId = "8d7c1e0e-5d0c-4a38-9b5f-0b5f6f1f0a11";
 
-export const sampleCard = (id: string, fields: Partial<Node> = {}): Node => ({
-  id,
-  canvasId: "canvas",
-  parentId: null,
-  userMessage: `What is ${id}?`,
-  assistantMessage: "",
-  model: "model",
-  providerId: "provider",
-  status: "done",
-  error: null,
-  usage: null,
-  position: null,
-  size: null,
-  attachments: [],
-  sources: [],
-  createdAt: 10,
-  updatedAt: 20,
-  ...fields,
-});
+export const sampleCard = (id: string, fields: Partial<Node> = {}): Node =>
+  sampleNode({ id, userMessage: `What is ${id}?`, assistantMessage: "", createdAt: 10, updatedAt: 20, ...fields });
 
 /** A workspace with something in every field. */
 export const sampleWorkspace = (): WorkspaceState => ({
