@@ -9,6 +9,7 @@ import { mergeResponseMediaIntoSources, type ResponseMediaItem } from "../record
 import { storableText, withStorableTexts } from "../records/storable-text.ts";
 import type { Node, NodeStatus, Position, Size, WorkspaceState } from "../records/workspace-state.ts";
 import { requireCanvas, touchCanvas } from "./canvas-operations.ts";
+import { findCard, withCard, withNewCard } from "./card-places.ts";
 
 export interface NewCard {
   readonly canvasId: string;
@@ -47,8 +48,8 @@ export const createNode = (state: WorkspaceState, at: number, input: NewCard): C
     createdAt: at,
     updatedAt: at,
   });
-  const withCard = enqueueOutbox({ ...state, nodes: [...state.nodes, node] }, "nodes", [node.id], at);
-  return { state: touchCanvas(withCard, at, canvasId), result: toNodeView(node) };
+  const added = enqueueOutbox({ ...state, nodes: withNewCard(state.nodes, node) }, "nodes", [node.id], at);
+  return { state: touchCanvas(added, at, canvasId), result: toNodeView(node) };
 };
 
 /** Only a card written by hand, without model and provider, may change its text. */
@@ -81,7 +82,7 @@ export const updateAssistant = (
   const node = findNode(state, nodeId);
   if (!node) return { state, result: false };
   const changed = withStorableTexts({ ...node, ...answerFields(node, answer), updatedAt: at });
-  return { state: replaceNode(state, node, changed), result: true };
+  return { state: replaceNode(state, changed), result: true };
 };
 
 /** Ends a turn well. False for a card that was deleted meanwhile. */
@@ -231,8 +232,7 @@ export const attachmentLocations = (state: WorkspaceState, files: ReadonlySet<st
 
 const excerptLength = 180;
 
-const findNode = (state: WorkspaceState, nodeId: string): Node | undefined =>
-  state.nodes.find((node) => node.id === nodeId);
+const findNode = ({ nodes }: WorkspaceState, nodeId: string): Node | undefined => findCard(nodes, nodeId);
 
 const requireNode = (state: WorkspaceState, nodeId: string): Node => {
   const node = findNode(state, nodeId);
@@ -240,15 +240,15 @@ const requireNode = (state: WorkspaceState, nodeId: string): Node => {
   return node;
 };
 
-const replaceNode = (state: WorkspaceState, node: Node, changed: Node): WorkspaceState => ({
+const replaceNode = (state: WorkspaceState, changed: Node): WorkspaceState => ({
   ...state,
-  nodes: state.nodes.with(state.nodes.indexOf(node), changed),
+  nodes: withCard(state.nodes, changed),
 });
 
 const changeNode = (state: WorkspaceState, at: number, node: Node, fields: Partial<Node>): Change<NodeView> => {
   const changed = withStorableTexts({ ...node, ...fields, updatedAt: at });
   return {
-    state: enqueueOutbox(replaceNode(state, node, changed), "nodes", [node.id], at),
+    state: enqueueOutbox(replaceNode(state, changed), "nodes", [node.id], at),
     result: toNodeView(changed),
   };
 };
