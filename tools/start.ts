@@ -14,8 +14,7 @@ function explainTakenPort(error: NodeJS.ErrnoException): never {
   process.exit(1);
 }
 
-const releaseDataFolder = claimDataFolder();
-process.on("exit", releaseDataFolder);
+claimDataFolder(`Another Mossferry on this machine uses ${dataFolder}: stop that one first.`);
 
 const backend = await createBackend({ folder: `${dataFolder}/backend`, realVendors: vendorsWithKeys(process.env) });
 const network = await serveNetwork([backend, createModelHost()], port + 1).catch(explainTakenPort);

@@ -21,11 +21,16 @@ export const isPrivateHost = (host: string): boolean => {
   const name = host.toLowerCase().replace(/\.$/, "");
   if (!name.includes(".") || name.startsWith("[")) return true;
   if (/\.(?:localhost|local|lan|internal|home\.arpa)$/.test(name)) return true;
-  const numbers = name.split(".").map((part) => (/^\d{1,3}$/.test(part) ? Number(part) : Number.NaN));
-  return numbers.length === 4 && numbers.every((number) => number <= 255) && isPrivateAddress(numbers);
+  return isPrivateAddress(ipv4Numbers(name));
 };
 
-const isPrivateAddress = ([a = 0, b = 0, c = 0]: readonly number[]): boolean =>
+/** The four numbers of an address like "192.168.1.20"; none for any other host. */
+export const ipv4Numbers = (host: string): readonly number[] => {
+  const numbers = host.split(".").map((part) => (/^\d+$/.test(part) ? Number(part) : Number.NaN));
+  return numbers.length === 4 && numbers.every((number) => number <= 255) ? numbers : [];
+};
+
+const isPrivateAddress = ([a = Number.NaN, b = 0, c = 0]: readonly number[]): boolean =>
   a === 0 ||
   a === 10 ||
   a === 127 ||

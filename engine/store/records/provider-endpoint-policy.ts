@@ -1,5 +1,5 @@
 import type { ProviderType } from "#engine/models/provider-config.ts";
-import { parseUrl } from "#engine/shared/public-urls.ts";
+import { ipv4Numbers, parseUrl } from "#engine/shared/public-urls.ts";
 
 /**
  * Fails unless the phone may talk to the provider: over HTTPS, or, without a key, to an Ollama server on the local
@@ -18,8 +18,7 @@ export const isPrivateNetworkHost = (host: string): boolean => {
   const name = host.toLowerCase().replace(/^\[|\]$/g, "");
   if (name.includes(":")) return /^(?:f[cd]|fe[89ab])/.test(name);
   if (name.endsWith(".local") || !name.includes(".")) return true;
-  const numbers = name.split(".").map((part) => (/^\d+$/.test(part) ? Number(part) : Number.NaN));
-  return numbers.length === 4 && numbers.every((number) => number <= 255) && isPrivateAddress(numbers);
+  return isPrivateAddress(ipv4Numbers(name));
 };
 
 const isPrivateAddress = ([a = 0, b = 0]: readonly number[]): boolean =>
