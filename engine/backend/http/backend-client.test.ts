@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { createBackendClient } from "./backend-client.ts";
+
+const clientOver = (send: typeof fetch, token: string | null = "token") =>
+  createBackendClient({ url: "https://backend.test/", apiKey: "key", accessToken: async () => token, fetch: send });
+
+test("a request that gets no answer is sent once and tells no stack trace", async () => {
+  let requests = 0;
+  const client = clientOver(async () => {
+    requests += 1;
+    throw new TypeError("Failed to fetch", { cause: new Error("The connection was closed") });
+  });
+  const expected = { status: 0, error: { message: "TypeError: Failed to fetch", details: "", hint: "" } };
+  expect(await client.from("nodes").select("id").eq("id", "1").limit(1)).toMatchObject(expected);
+  expect(await client.rpc("sync_revisions")).toMatchObject(expected);
+  expect(requests).toBe(2);
+});
+
+test("the key goes with every request, the account's token when there is one", async () => {
+  const sent: Headers[] = [];
+  const record: typeof fetch = async (_, init) => {
+    sent.push(new Headers(init?.headers));
+    return Response.json([]);
+  };
+  await clientOver(record).from("nodes").delete().eq("id", "1");
+  await clientOver(record).attachments.list("folder");
+  await clientOver(record, null).rpc("sync_revisions");
+  expect(sent.map((headers) => [headers.get("apikey"), headers.get("authorization")])).toEqual([
+    ["key", "Bearer token"],
+    ["key", "Bearer token"],
+    ["key", null],
+  ]);
+});
