@@ -59,3 +59,5 @@ export const createAbortError = (): Error =>
 
 export const isAbortError = (value: unknown): boolean =>
   value instanceof Error && (value.name === "AbortError" || value.message.includes("aborted"));
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -4,7 +4,8 @@ const mostFailures = 8;
 /** Waits longer after each failure in a row, with some chance in it so that devices do not return all at once. */
 export class SyncBackoff {
   #failures = 0;
-  #until = 0;
+  #failedAt = 0;
+  #delay = 0;
   readonly #now: () => number;
   readonly #random: () => number;
   readonly #maxDelay: number;
@@ -16,24 +17,25 @@ export class SyncBackoff {
   }
 
   ready(): boolean {
-    return this.#now() >= this.#until;
+    return this.remaining() === 0;
   }
 
   /** Milliseconds until the next attempt may start. */
   remaining(): number {
-    return Math.max(0, this.#until - this.#now());
+    // A clock that is set back, by a day perhaps, must not add to the wait.
+    return Math.max(0, this.#delay - Math.abs(this.#now() - this.#failedAt));
   }
 
   success(): void {
     this.#failures = 0;
-    this.#until = 0;
+    this.#delay = 0;
   }
 
   /** Counts a failure and answers the wait that follows from it. */
   failure(): number {
     this.#failures = Math.min(mostFailures, this.#failures + 1);
-    const delay = Math.min(this.#maxDelay, firstDelayMs * 2 ** (this.#failures - 1)) * (0.75 + 0.25 * this.#random());
-    this.#until = this.#now() + delay;
-    return delay;
+    this.#delay = Math.min(this.#maxDelay, firstDelayMs * 2 ** (this.#failures - 1)) * (0.75 + 0.25 * this.#random());
+    this.#failedAt = this.#now();
+    return this.#delay;
   }
 }

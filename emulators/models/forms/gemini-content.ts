@@ -32,7 +32,10 @@ export const geminiContent: VendorForm = {
         turns: readTurns(listOf(body.contents).map(fieldsOf)),
         tools: tools
           .flatMap((tool) => listOf(tool.functionDeclarations).map(fieldsOf))
-          .map(({ name, parameters }) => ({ name: textOf(name), parameters })),
+          .map(({ name, parameters, parametersJsonSchema }) => ({
+            name: textOf(name),
+            parameters: parametersJsonSchema ?? parameters,
+          })),
         webSearch: tools.some((tool) => tool.googleSearch !== undefined),
         thinking: thinking.includeThoughts === true,
         maxOutputTokens: numberOf(settings.maxOutputTokens),

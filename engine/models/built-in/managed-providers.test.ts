@@ -7,7 +7,6 @@ const load = async () => ({
   ...(await import("./managed-providers.ts")),
   ...(await import("./resolve-provider.ts")),
   ...(await import("../catalog/model-catalog.ts")),
-  ...(await import("../catalog/listed-models.ts")),
 });
 let models: Awaited<ReturnType<typeof load>>;
 beforeEach(async () => {
@@ -86,53 +85,6 @@ test("a stored catalogue comes before every list, until a newer one is known", a
   expect(offered("零一万物")).toEqual(["yi-9"]);
   expect(offered("其他")).toEqual([]);
   expect((await fallbacks("豆包"))?.get("doubao-seed-3-pro")).toEqual(["doubao-seed-3-pro-260915", "ep-1"]);
-});
-
-describe("a vendor's listing", () => {
-  test("offers Ark endpoints as the models that they serve", async () => {
-    const listing = [
-      { id: "ep-7", display_name: "doubao-seed-2-1-pro-260915" },
-      { id: "doubao-seed-2-1-pro-260628", task_type: ["TextGeneration"], modalities: { output_modalities: "text" } },
-      { id: "ep-8", name: "doubao-seed-2-1-lite-260915", status: "Retired" },
-      { id: "ep-9", name: "doubao-embedding-large" },
-      { id: "ep-10", name: "doubao-seed-2-1-lite", task_type: "ImageClassification" },
-      { id: "ep-11", name: "Baichuan4-Turbo" },
-      { id: "deepseek-v4-pro-260425" },
-      "nonsense",
-    ];
-    expect([...models.arkModelsOfListing(listing)]).toEqual([
-      [entryNamed("豆包").id, ["doubao-seed-2-1-pro"]],
-      [entryNamed("百川").id, ["Baichuan4-Turbo"]],
-    ]);
-    const candidates = (await fallbacks("豆包"))?.get("doubao-seed-2-1-pro");
-    expect(candidates).toEqual(["doubao-seed-2-1-pro-260628", "ep-7", "doubao-seed-2-1-pro-260915"]);
-  });
-
-  test("adds releases of the models that a provider may offer, and no other model", async () => {
-    const generates = { supportedGenerationMethods: ["generateContent"] };
-    const gemini = models.modelsOfListing(entryNamed("Gemini"), [
-      { name: "models/gemini-3.1-pro-preview-06-05", ...generates },
-      { name: "models/gemini-2.0-flash", ...generates },
-      { name: "models/gemini-3-flash-live-001", ...generates },
-      { name: "models/gemini-3-flash-001", supportedGenerationMethods: ["embedContent"] },
-    ]);
-    expect(gemini).toEqual(models.builtInGeminiModels);
-    const releases = await fallbacks("Gemini");
-    expect(releases?.get("gemini-3.1-pro")).toEqual(["gemini-3.1-pro", "gemini-3.1-pro-preview-06-05"]);
-    expect(releases?.get("gemini-3-flash")).toEqual(["gemini-3-flash"]);
-
-    const openAi = models.modelsOfListing(entryNamed("OpenAI"), [
-      { id: "gpt-4o" },
-      { id: "x/gpt-5.5" },
-      { id: "gpt-5.5-tts" },
-    ]);
-    expect(openAi).toEqual(models.builtInOpenAiModels.flatMap((id) => (id === "gpt-5.5" ? ["x/gpt-5.5", id] : id)));
-    expect(models.modelsOfListing(entryNamed("DeepSeek"), [{ id: "DeepSeek-Flash" }, { id: "deepseek-v3" }])).toEqual([
-      "deepseek-flash",
-      "deepseek-v4-pro",
-      "DeepSeek-Flash",
-    ]);
-  });
 });
 
 test("a call needs an account for a built-in provider, and none for the user's own", async () => {

@@ -12,8 +12,8 @@ import { rememberModelAliases } from "../catalog/remembered-candidates.ts";
 import type { ProviderConfig, ProviderType } from "../provider-config.ts";
 import {
   type BuiltInProviderEntry,
+  catalogOnlySlugs,
   doubaoProviderId,
-  type ProxySlug,
   requireBuiltInProvider,
 } from "./provider-table.ts";
 
@@ -49,9 +49,6 @@ export const buildManagedProvider = (id: string, models?: readonly string[]): Ma
   if (catalogOnlySlugs.has(entry.slug)) return managedProvider(entry, []);
   return curateManagedModels(managedProvider(entry, listedModels(entry, models)));
 };
-
-/** Routes without a model listing: until their catalogue is known, they offer nothing. */
-const catalogOnlySlugs: ReadonlySet<ProxySlug> = new Set(["xai", "kimi", "qwen", "minimax"]);
 
 const managedProvider = (
   { id, type, name, baseUrl }: BuiltInProviderEntry,

@@ -32,6 +32,9 @@ export const proxySlugs = [
   "minimax",
 ] as const;
 
+/** Routes without a model listing: until their catalogue is known, their providers offer nothing. */
+export const catalogOnlySlugs: ReadonlySet<ProxySlug> = new Set(["xai", "kimi", "qwen", "minimax"]);
+
 export const openAiProviderId = ids.openai;
 export const claudeProviderId = ids.claude;
 export const geminiProviderId = ids.gemini;

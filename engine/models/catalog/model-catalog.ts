@@ -3,6 +3,7 @@ import { type BuiltInProviderEntry, type ProxySlug, proxySlugs } from "../built-
 import { type EffortChoice, isEffortLevel } from "../effort/effort-levels.ts";
 import { normalizeModelFamily } from "../model-ids.ts";
 import type { BundledModelCacheEntry } from "./model-cache.ts";
+import { getFromModelProxy } from "./proxy-request.ts";
 import { hasBuiltInWebSearch } from "./web-search-models.ts";
 
 /** What a route of the model proxy offers. */
@@ -39,6 +40,45 @@ const catalogs = new Map<string, CachedCatalog>();
 export const routeOf = (baseUrl: string): string => baseUrl.replace(/\/+$/, "");
 
 export const cachedCatalog = (baseUrl: string): CachedCatalog | undefined => catalogs.get(routeOf(baseUrl));
+
+/** The fetches under way, by route: whoever asks meanwhile shares the outcome. */
+const catalogRequests = new Map<string, Promise<ModelCatalog | undefined>>();
+/** The routes that failed lately, and until when they are left alone. */
+const catalogBackoff = new Map<string, number>();
+const catalogFetchBackoffMs = 30_000;
+
+/** The route's present catalogue; while it cannot be had, the last good one. Never fails. */
+export const fetchModelCatalog = async (
+  { baseUrl, slug }: BuiltInProviderEntry,
+  accessToken: string,
+  signal?: AbortSignal,
+): Promise<ModelCatalog | undefined> => {
+  const route = routeOf(baseUrl);
+  if (Date.now() < (catalogBackoff.get(route) ?? 0)) return catalogs.get(route)?.catalog;
+  const running = catalogRequests.get(route);
+  if (running) return running;
+  const request = requestCatalog(route, slug, accessToken, signal).finally(() => catalogRequests.delete(route));
+  catalogRequests.set(route, request);
+  return request;
+};
+
+const requestCatalog = async (
+  route: string,
+  slug: ProxySlug,
+  accessToken: string,
+  signal: AbortSignal | undefined,
+): Promise<ModelCatalog | undefined> => {
+  try {
+    const answer = await getFromModelProxy(`${route}/catalog`, accessToken, signal, (status) => `HTTP ${status}`);
+    const catalog = isPlainObject(answer) ? validateModelCatalog(answer.catalog, slug) : undefined;
+    if (!catalog) throw new Error("Invalid catalogue");
+    catalogs.set(route, { baseUrl: route, catalog });
+    catalogBackoff.delete(route);
+  } catch {
+    catalogBackoff.set(route, Date.now() + catalogFetchBackoffMs);
+  }
+  return catalogs.get(route)?.catalog;
+};
 
 /** Takes a stored catalogue into memory unless a newer one is there. Returns the stored one when it is valid. */
 export const adoptCachedCatalog = (

@@ -1,6 +1,13 @@
 import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
-import { arkVendorProviders, type BuiltInProviderEntry } from "../built-in/provider-table.ts";
+import {
+  arkVendorProviders,
+  type BuiltInProviderEntry,
+  catalogOnlySlugs,
+  doubaoProvider,
+  requireBuiltInProvider,
+} from "../built-in/provider-table.ts";
 import { modelVendorOf } from "../model-vendors.ts";
+import { catalogModels, fetchModelCatalog } from "./model-catalog.ts";
 import {
   groupDatedModels,
   groupGeminiModels,
@@ -9,12 +16,65 @@ import {
   undatedModelIds,
 } from "./model-grouping.ts";
 import { filterFallbackModels, isListedClaudeModel, isListedOpenAiModel } from "./offered-models.ts";
+import { getFromModelProxy } from "./proxy-request.ts";
 import { rememberModelAliases } from "./remembered-candidates.ts";
 
-/** The models that a provider offers of its vendor's own listing, for routes without a catalogue. */
-export const modelsOfListing = (entry: BuiltInProviderEntry, listing: readonly unknown[]): readonly string[] => {
+/** The ids of the models that a built-in provider offers now. Fails without an account, and when its vendor does. */
+export const fetchBuiltInModels = async (
+  providerId: string,
+  accessToken: string,
+  signal?: AbortSignal,
+): Promise<readonly string[]> => {
+  const entry = requireBuiltInProvider(providerId);
+  requireAccount(accessToken);
+  if (await fetchModelCatalog(entry, accessToken, signal)) return catalogModels(entry)?.map(({ id }) => id) ?? [];
+  if (catalogOnlySlugs.has(entry.slug)) return [];
+  const listing = await fetchListing(entry, accessToken, signal, {
+    refused: (status) => `获取 ${entry.name} 模型失败（HTTP ${status}）`,
+    invalid: `${entry.name} 模型接口返回格式无效`,
+  });
+  return modelsOfListing(entry, listing);
+};
+
+/**
+ * The same for the providers that share the Ark route, by provider id. A listing, unlike a catalogue, gives no entry to a
+ * provider without models.
+ */
+export const fetchArkVendorModels = async (
+  accessToken: string,
+  signal?: AbortSignal,
+): Promise<ReadonlyMap<string, readonly string[]>> => {
+  const route = doubaoProvider();
+  requireAccount(accessToken);
+  if (await fetchModelCatalog(route, accessToken, signal)) {
+    return new Map(arkVendorProviders.map((entry) => [entry.id, catalogModels(entry)?.map(({ id }) => id) ?? []]));
+  }
+  const listing = await fetchListing(route, accessToken, signal, {
+    refused: (status) => `获取内置模型失败（HTTP ${status}）`,
+    invalid: "内置模型接口返回格式无效",
+  });
+  const lists = arkVendorProviders.map((entry) => [entry.id, arkVendorModels(entry, listing)] as const);
+  return new Map(lists.filter(([, ids]) => ids.length > 0));
+};
+
+const requireAccount = (accessToken: string): void => {
+  if (!accessToken.trim()) throw new Error("使用内置模型前请先登录 Mossferry 账号");
+};
+
+/** The vendor's own list, as the proxy relays it. */
+const fetchListing = async (
+  { baseUrl }: BuiltInProviderEntry,
+  accessToken: string,
+  signal: AbortSignal | undefined,
+  messages: { readonly refused: (status: number) => string; readonly invalid: string },
+): Promise<readonly PlainObject[]> => {
+  const answer = await getFromModelProxy(`${baseUrl}/models`, accessToken, signal, messages.refused);
+  if (!isPlainObject(answer) || !Array.isArray(answer.data)) throw new Error(messages.invalid);
+  return answer.data.filter(isPlainObject);
+};
+
+const modelsOfListing = (entry: BuiltInProviderEntry, models: readonly PlainObject[]): readonly string[] => {
   const { id, slug, fallbackModels } = entry;
-  const models = listing.filter(isPlainObject);
   if (slug === "ark") return arkVendorModels(entry, models);
   if (slug === "gemini") {
     const listed = models.flatMap((model) => geminiGenerateModelId(model) ?? []);
@@ -25,13 +85,6 @@ export const modelsOfListing = (entry: BuiltInProviderEntry, listing: readonly u
   const groups = groupDatedModels(offeredIds(entry, textsOf(models.map((model) => model.id))));
   rememberModelAliases(id, groups);
   return sortBuiltInModels(id, [...groups.keys(), ...fallbackModels], undatedModelIds(fallbackModels));
-};
-
-/** The models of the providers that share the Ark route, by provider id. Providers without any have no entry. */
-export const arkModelsOfListing = (listing: readonly unknown[]): ReadonlyMap<string, readonly string[]> => {
-  const models = listing.filter(isPlainObject);
-  const lists = arkVendorProviders.map((entry) => [entry.id, arkVendorModels(entry, models)] as const);
-  return new Map(lists.filter(([, ids]) => ids.length > 0));
 };
 
 const offeredIds = ({ id, slug, fallbackModels }: BuiltInProviderEntry, ids: readonly string[]): readonly string[] => {

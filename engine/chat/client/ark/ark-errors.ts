@@ -1,0 +1,101 @@
+import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { isThinkingRejection, saysToolsUnsupported } from "../model-errors.ts";
+
+/** The request was answered with a failure status. */
+export class ArkHttpError extends Error {
+  override readonly name = "ArkHttpError";
+  readonly status: number;
+  /** What the error body says. It tells the reasons apart and is never shown. */
+  readonly detail: string;
+
+  constructor(message: string, status: number, detail = "") {
+    super(message);
+    this.status = status;
+    this.detail = detail;
+  }
+}
+
+/** The vendor broke a chat stream off with an error of its own. */
+export class ArkStreamProviderError extends Error {
+  override readonly name = "ArkStreamProviderError";
+  constructor() {
+    super("方舟流式请求失败");
+  }
+}
+
+export class ArkChatStreamEndedError extends Error {
+  override readonly name = "ArkChatStreamEndedError";
+  constructor() {
+    super("方舟聊天流式响应提前结束");
+  }
+}
+
+/** The vendor reports that a search answer failed or is only a part. */
+export class ArkResponsesIncompleteError extends Error {
+  override readonly name = "ArkResponsesIncompleteError";
+  constructor() {
+    super("方舟联网响应未完整完成");
+  }
+}
+
+export class ArkResponsesStreamEndedError extends Error {
+  override readonly name = "ArkResponsesStreamEndedError";
+  constructor() {
+    super("方舟联网流式响应提前结束");
+  }
+}
+
+/** Whether the model refused the thinking options, so that it may answer without them. */
+export const isArkThinkingRejection = (error: unknown): boolean =>
+  isRefusedRequest(error) && isThinkingRejection(error.detail);
+
+/** Whether the model cannot search, or not in this way. */
+export const isArkToolsRejection = (error: unknown): boolean =>
+  isRefusedRequest(error) && saysToolsUnsupported(error.detail);
+
+const isRefusedRequest = (error: unknown): error is ArkHttpError =>
+  error instanceof ArkHttpError && (error.status === 400 || error.status === 422);
+
+/** So much of an error body is read: bytes of a response, characters of a text at hand. */
+export const errorBodyLimit = 4_000;
+
+export const readArkHttpError = async (response: Response, message: string): Promise<ArkHttpError> =>
+  new ArkHttpError(message, response.status, summarizeErrorBody(await readBodyStart(response)));
+
+const readBodyStart = async ({ body }: Response): Promise<string> => {
+  const reader = body?.getReader();
+  const decoder = new TextDecoder();
+  let text = "";
+  let left = errorBodyLimit;
+  try {
+    while (reader && left > 0) {
+      const { done, value } = await reader.read();
+      if (done) return text;
+      text += decoder.decode(value.subarray(0, left), { stream: true });
+      left -= value.length;
+    }
+    reader?.cancel().catch(() => undefined);
+  } catch {
+    // What came before the connection broke may still tell the reason.
+  }
+  return text;
+};
+
+/** The texts that name the reason, in the forms in which the vendor and the model proxy send them. */
+export const summarizeErrorBody = (text: string): string => {
+  const body = parseBody(text);
+  if (typeof body === "string") return body;
+  if (!isPlainObject(body)) return "";
+  const error = body.error ?? body;
+  const { message, code, param, type } = isPlainObject(error) ? error : { message: error };
+  const outerCode = error === body ? undefined : body.code;
+  return [message, code, param, type, outerCode].filter((part) => typeof part === "string").join(" ");
+};
+
+const parseBody = (text: string): unknown => {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+};

@@ -1,0 +1,195 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
+import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { clientHeaders } from "#engine/shared/build-settings.ts";
+import { createModelClient } from "./model-client.ts";
+import type { FilePart } from "./model-turn.ts";
+import { ask, builtIn, hear, network, own } from "./testing/model-world.ts";
+
+const client = createModelClient({ webViewFetch: network.fetch, webViewXhr: null, interceptedTarget: () => null });
+beforeEach(() => void vi.stubGlobal("fetch", network.fetch));
+afterEach(() => {
+  vi.unstubAllGlobals();
+  network.faults.clear();
+});
+
+interface Model {
+  readonly name: string;
+  readonly provider: ResolvedProviderConfig;
+  readonly modelId: string;
+  /** The requests of a turn that searches the web; 0 where that is not offered. */
+  readonly searching: number;
+  readonly headers: Readonly<Record<string, unknown>>;
+}
+
+const byKey = { authorization: "Bearer a-key" };
+const byAccount = { authorization: expect.stringMatching(/^Bearer .{30}/), ...clientHeaders };
+
+const models: readonly Model[] = [
+  { name: "OpenAI", provider: own("openai"), modelId: "gpt-6-luna", searching: 1, headers: byKey },
+  {
+    name: "Anthropic",
+    provider: own("anthropic"),
+    modelId: "claude-opus-5-5",
+    searching: 1,
+    headers: { "x-api-key": "a-key", "anthropic-dangerous-direct-browser-access": "true" },
+  },
+  {
+    name: "Gemini",
+    provider: own("google"),
+    modelId: "gemini-3.8-flash",
+    searching: 1,
+    headers: { "x-goog-api-key": "a-key" },
+  },
+  {
+    name: "Moonshot",
+    provider: own("openai-compatible", "/moonshot/v1"),
+    modelId: "kimi-k3.1-pro",
+    searching: 0,
+    headers: byKey,
+  },
+  {
+    name: "OpenRouter",
+    provider: own("openai-compatible", "/openrouter/api/v1", { name: "openai-compatible.2" }),
+    modelId: "openai/gpt-6-luna",
+    searching: 0,
+    headers: byKey,
+  },
+  {
+    name: "Ollama",
+    provider: own("ollama", "/ollama/v1", { apiKey: "" }),
+    modelId: "qwen3",
+    searching: 0,
+    headers: {},
+  },
+  {
+    name: "the built-in OpenAI",
+    provider: await builtIn("OpenAI"),
+    modelId: "gpt-6-luna",
+    searching: 1,
+    headers: byAccount,
+  },
+  {
+    name: "the built-in Claude",
+    provider: await builtIn("Claude"),
+    modelId: "claude-opus-5-5",
+    searching: 1,
+    headers: byAccount,
+  },
+  {
+    name: "the built-in Gemini",
+    provider: await builtIn("Gemini"),
+    modelId: "gemini-3.8-flash",
+    searching: 1,
+    headers: byAccount,
+  },
+  {
+    name: "the built-in DeepSeek",
+    provider: await builtIn("DeepSeek"),
+    modelId: "deepseek-flash",
+    searching: 0,
+    headers: byAccount,
+  },
+  {
+    name: "the built-in 豆包 that searches by itself",
+    provider: await builtIn("豆包"),
+    modelId: "doubao-seed-2-0-lite",
+    searching: 1,
+    headers: byAccount,
+  },
+  {
+    name: "the built-in 豆包 that is handed a search",
+    provider: await builtIn("豆包"),
+    modelId: "doubao-seed-2-1-pro",
+    searching: 2,
+    headers: byAccount,
+  },
+];
+
+test.each(models)("$name answers with its thoughts, streamed and in one piece", async (model) => {
+  const { provider, modelId, headers } = model;
+  const messages = ask("What is a black hole?");
+  const request = { provider, modelId, messages, thinkingEnabled: true, reasoningEffort: "low" } as const;
+  const heard = await hear(client, request);
+  expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
+  expect(heard.deltas).toBeGreaterThan(20);
+  expect(heard.thoughts).toContain("black hole");
+
+  const whole = await client.generateModelTurn(request);
+  expect(whole).toEqual({ text: heard.text, reasoningText: heard.thoughts, usage: heard.usage, sources: [] });
+  const count = expect.any(Number);
+  expect(whole.usage).toEqual({ inputTokens: count, outputTokens: count, totalTokens: count });
+
+  const received = network.faults.received();
+  expect(received).toHaveLength(2);
+  for (const { headers: sent } of received) {
+    expect(sent).toMatchObject(headers);
+    expect(Object.keys(sent)).not.toContain("user-agent");
+    if (headers !== byAccount) expect(Object.keys(sent).join()).not.toContain("mossferry");
+  }
+});
+
+test.each(models.filter(({ searching }) => searching > 0))(
+  "$name searches the web and names its sources",
+  async ({ provider, modelId, searching }) => {
+    const request = { provider, modelId, messages: ask("What is a black hole?"), webSearch: true };
+    const heard = await hear(client, request);
+    expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
+    const links = heard.sources.map(({ url }) => url);
+    expect(links).toContain("https://en.wikipedia.org/wiki/Black_hole");
+    expect(network.faults.received()).toHaveLength(searching);
+    expect((await client.generateModelTurn(request)).sources.map(({ url }) => url)).toEqual(links);
+  },
+);
+
+const toolCalls: string[] = [];
+const tool = (name: string, answer: unknown): ModelTool => ({
+  name,
+  description: name,
+  parameters: {
+    type: "object",
+    required: ["workspace_id"],
+    properties: { workspace_id: { type: "string", enum: ["w1"] }, path: { type: "string" } },
+  },
+  execute: async (input, { cwd, abortSignal }) => {
+    toolCalls.push(
+      `${name} ${JSON.stringify({ ...Object(input), depth: undefined })} in ${cwd}, ${abortSignal?.aborted}`,
+    );
+    return answer;
+  },
+});
+const repository = [
+  tool("codebase_list_files", { workspace: "w1", entries: ["file src/timetable.ts"] }),
+  tool("codebase_read_file", { workspace: "w1", totalLines: 1, content: "1 | export const timetable = [];" }),
+];
+const file = (filename: string, mediaType: string, text: string): FilePart => ({
+  type: "file",
+  filename,
+  mediaType,
+  data: new TextEncoder().encode(text),
+});
+
+test.each(models)("$name calls tools step by step and reads files", async ({ provider, modelId }) => {
+  const request = {
+    provider,
+    modelId,
+    messages: ask("Where is the timetable?"),
+    tools: repository,
+    toolCwd: "/home",
+    abortSignal: new AbortController().signal,
+  };
+  const expected = [
+    'codebase_list_files {"workspace_id":"w1"} in /home, false',
+    'codebase_read_file {"workspace_id":"w1","path":"src/timetable.ts"} in /home, false',
+  ];
+  toolCalls.length = 0;
+  const heard = await hear(client, request);
+  expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("export const timetable") });
+  expect(toolCalls).toEqual(expected);
+  expect((await client.generateModelTurn(request)).text).toContain("export const timetable");
+  expect(toolCalls).toEqual([...expected, ...expected]);
+  expect(network.faults.received()).toHaveLength(6);
+
+  const files = [file("tide.pdf", "application/pdf", "%PDF /Type /Page"), { type: "text", text: "Look" } as const];
+  expect((await hear(client, { provider, modelId, messages: ask(files) })).text).toContain("PDF, 16 B, 1 page");
+});

@@ -1,0 +1,83 @@
+import { isPlainObject } from "#engine/shared/plain-data.ts";
+
+export const genericModelErrorMessage = "模型请求失败，请检查 Provider、Base URL、API Key、模型 ID 和网络设置";
+
+/** What the user is told: a fixed text that quotes nothing of the vendor, which may repeat keys and prompts. */
+export const mapModelError = (error: unknown, signal?: AbortSignal): Error => {
+  if (signal?.aborted || (error instanceof Error && error.name === "AbortError")) {
+    return Object.assign(new Error("aborted"), { name: "AbortError" });
+  }
+  const status = errorStatus(error);
+  const texts = collectErrorTexts(error).join(" ");
+  const known = proxyRefusals.find((refusal) => refusal.status === status && texts.includes(refusal.code));
+  return new Error(known?.message ?? genericModelErrorMessage);
+};
+
+/** The model proxy's own refusals. It may name the code anywhere in its answer. */
+const proxyRefusals = [
+  {
+    status: 402,
+    code: "ACCOUNT_RESERVATION_EXCEEDED",
+    message: "本次请求所需预留额度超过可用余额，或有请求正在结算。请缩短上下文、降低输出上限。",
+  },
+  { status: 402, code: "ACCOUNT_BUDGET_EXCEEDED", message: "账号剩余额度不足或有请求正在结算。" },
+  { status: 426, code: "", message: "当前版本不再受支持，请在设置中更新到最新版 Mossferry 后重试。" },
+  {
+    status: 400,
+    code: "HOSTED_TOOLS_UNAVAILABLE",
+    message: "内置模型暂不支持此额外收费工具，请关闭该工具后重试。",
+  },
+  {
+    status: 400,
+    code: "UNMETERED_OPTION",
+    message: "当前请求包含暂不支持计费的选项，请关闭联网搜索或高级请求选项后重试。",
+  },
+] as const;
+
+/** How far below an error its causes and the parts of its body are looked at. */
+const deepest = 3;
+
+/** The HTTP status that an error or one of its causes names. */
+export const errorStatus = (error: unknown, depth = 0): number | undefined => {
+  if (!isPlainObject(error) || depth > deepest) return undefined;
+  const status = [error.statusCode, error.status].find((value) => typeof value === "number");
+  return status ?? errorStatus(error.cause, depth + 1);
+};
+
+const textMembers = ["message", "responseBody", "body", "data", "error", "cause", "code", "param", "detail"] as const;
+const longestText = 4_000;
+
+/** Every text that an error, its causes and its answer hold about the reason. */
+export const collectErrorTexts = (error: unknown): readonly string[] => {
+  const texts: string[] = [];
+  const visited = new Set<unknown>();
+  const visit = (value: unknown, depth: number): void => {
+    if (typeof value === "string") texts.push(value.slice(0, longestText));
+    if (!isPlainObject(value) || depth === deepest || visited.has(value)) return;
+    visited.add(value);
+    for (const member of textMembers) visit(value[member], depth + 1);
+  };
+  visit(error, 0);
+  return texts;
+};
+
+const refusal =
+  /unknown|unsupported|unrecognized|unexpected|invalid|extra|additional|not\s+(?:allowed|permitted|supported)|does\s+not\s+support|不支持|未知|无效|非法|不允许|多余/i;
+
+export const saysThinkingUnsupported = (text: string): boolean => /\bthinking\b|思考/i.test(text) && refusal.test(text);
+
+/** The model proxy hides what a vendor said behind one sentence, so that may stand for a refused option too. */
+export const isThinkingRejection = (text: string): boolean =>
+  saysThinkingUnsupported(text) || text.trim().toLowerCase() === "the upstream model request failed";
+
+export const saysToolsUnsupported = (text: string): boolean =>
+  /\bresponses?\b|web[_ -]?search|tool_choice|\btools?\b/i.test(text) && refusal.test(text);
+
+/** Whether a vendor turned the request down for one of its reasoning options, so that it may pass without them. */
+export const refusesReasoning = (error: unknown): boolean =>
+  isRefusedRequest(error) &&
+  collectErrorTexts(error).some(
+    (text) => isThinkingRejection(text) || (/reasoning|effort/i.test(text) && refusal.test(text)),
+  );
+
+const isRefusedRequest = (error: unknown): boolean => [400, 422].includes(errorStatus(error) ?? 0);

@@ -1,0 +1,255 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { createModelClient } from "./model-client.ts";
+import { genericModelErrorMessage } from "./model-errors.ts";
+import { ask, builtIn, hear, network, own, setBudget } from "./testing/model-world.ts";
+
+const clientOver = (webViewFetch: typeof fetch) =>
+  createModelClient({ webViewFetch, webViewXhr: null, interceptedTarget: () => null });
+const client = clientOver(network.fetch);
+
+beforeEach(() => void vi.stubGlobal("fetch", network.fetch));
+afterEach(() => {
+  vi.unstubAllGlobals();
+  network.faults.clear();
+  setBudget(0);
+});
+
+/** Each may cost the user money. */
+const requests = (): number => network.faults.received().length;
+
+const answerOnce = (status: number, body?: unknown, headers: Readonly<Record<string, string>> = {}): void =>
+  network.faults.add({ match: {}, times: 1, answer: { status, body, headers } });
+
+const doubao = await builtIn("豆包");
+/** Knows two releases of its one model. */
+const moonshot = own("openai-compatible", "/moonshot/v1", {
+  modelFallbacks: new Map([["kimi", [" kimi-k3.1-pro ", "", "kimi-k3.1-pro", "kimi-k3"]]]),
+});
+const thanks = { provider: moonshot, modelId: "kimi", messages: ask("Thank you!") };
+
+const vendors: readonly (readonly [name: string, provider: ResolvedProviderConfig, modelId: string])[] = [
+  ["OpenAI", own("openai"), "gpt-6-luna"],
+  ["Anthropic", own("anthropic"), "claude-opus-5-5"],
+  ["Gemini", own("google"), "gemini-3.8-flash"],
+  ["Moonshot", moonshot, "kimi-k3"],
+  ["豆包", doubao, "doubao-seed-2-1-pro"],
+];
+
+/** Hands answers on in pieces of so many bytes, and ends them after `kept` bytes as if they were complete. */
+const inPieces =
+  (size: number, kept = Number.POSITIVE_INFINITY): typeof fetch =>
+  async (input, init) => {
+    const response = await network.fetch(input, init);
+    const bytes = new Uint8Array(await response.arrayBuffer()).subarray(0, kept);
+    let at = 0;
+    const pull = (controller: ReadableStreamDefaultController<Uint8Array>): void => {
+      if (at < bytes.length) controller.enqueue(bytes.subarray(at, at + size));
+      else controller.close();
+      at += size;
+    };
+    return new Response(new ReadableStream({ pull }), response);
+  };
+
+describe.each(vendors)("%s", (_, provider, modelId) => {
+  const request = { provider, modelId, messages: ask("谢谢！"), thinkingEnabled: true };
+
+  test("a stream may be split anywhere, even within a character", async () => {
+    const whole = await hear(client, request);
+    expect(whole.ends).toEqual(["done"]);
+    for (const size of [1, 7]) expect(await hear(clientOver(inPieces(size)), request)).toEqual(whole);
+  });
+
+  test("an answer that breaks off is never taken for a whole one", async () => {
+    const { text } = await hear(client, request);
+    for (let kept = 0, isWhole = false; !isWhole; kept += 97) {
+      network.faults.clear();
+      network.faults.add({ match: {}, times: 1, cutAfterBytes: kept });
+      const [cut, ended] = [await hear(client, request), await hear(clientOver(inPieces(64, kept)), request)];
+      for (const heard of [cut, ended]) {
+        expect(text.startsWith(heard.text)).toBe(true);
+        if (heard.text !== text) expect(heard.ends, `after ${kept} bytes`).toEqual([genericModelErrorMessage]);
+      }
+      // An answer that never began may be asked for once more, in one piece.
+      expect(requests()).toBeLessThanOrEqual(4);
+      isWhole = cut.ends[0] === "done" && requests() === 2;
+    }
+  });
+
+  test("a stop at any moment ends the turn at once, for good and without another request", async () => {
+    /** Stops the turn at its n-th moment. From then on nobody answers, nor heeds the signal. */
+    const stopAt = async (moment: number): Promise<boolean> => {
+      const controller = new AbortController();
+      let passed = 0;
+      let sent = 0;
+      let sentBefore = 0;
+      const pass = (): void => {
+        if (passed === moment) {
+          controller.abort();
+          sentBefore = sent;
+        }
+        passed += 1;
+      };
+      const unlessStopped = async <Result>(result: Result): Promise<Result> => {
+        pass();
+        return controller.signal.aborted ? await new Promise<never>(() => undefined) : result;
+      };
+      const stoppable: typeof fetch = async (input, init) => {
+        sent += 1;
+        pass();
+        return unlessStopped(await network.fetch(input, { ...init, signal: null }));
+      };
+      const tool = {
+        name: "codebase_list_files",
+        description: "Lists files",
+        parameters: { type: "object", properties: {} },
+        execute: () => unlessStopped({ workspace: "w1", entries: [] }),
+      };
+      vi.stubGlobal("fetch", stoppable);
+      const { signal } = controller;
+      const question = { provider, modelId, messages: ask("Where is the timetable?"), abortSignal: signal };
+      // Without tools this provider is asked past the client library.
+      const tools = provider === doubao ? [] : [tool];
+      const heard = await hear(clientOver(stoppable), { ...question, tools }, pass);
+      await new Promise((done) => setTimeout(done));
+      expect(heard.ends, `stopped at moment ${moment}`).toEqual([signal.aborted ? "AbortError" : "done"]);
+      if (signal.aborted) expect(sent).toBe(sentBefore);
+      return signal.aborted;
+    };
+    let moment = 0;
+    while (await stopAt(moment)) moment += 1;
+    expect(moment).toBeGreaterThan(8);
+  });
+});
+
+test.each([
+  [400, 2, "done"],
+  [404, 2, "done"],
+  [422, 2, "done"],
+  [401, 1, genericModelErrorMessage],
+  [426, 1, "当前版本不再受支持，请在设置中更新到最新版 Mossferry 后重试。"],
+  [429, 1, genericModelErrorMessage],
+  [503, 1, genericModelErrorMessage],
+])("after status %i a streamed turn has made %i requests and ends: %s", async (status, count, end) => {
+  answerOnce(status, { error: { message: "No" } });
+  expect((await hear(client, thanks)).ends).toEqual([end]);
+  expect(network.faults.received().map(({ body }) => JSON.parse(body).model)).toEqual(
+    ["kimi-k3.1-pro", "kimi-k3"].slice(0, count),
+  );
+});
+
+test("an answer that has begun is not begun again with another model", async () => {
+  network.faults.add({ match: {}, cutAfterBytes: 900 });
+  expect(await hear(client, thanks)).toMatchObject({ ends: [genericModelErrorMessage], deltas: expect.any(Number) });
+  expect(requests()).toBe(1);
+});
+
+test("a busy vendor is asked again for an answer in one piece, as it wishes", async () => {
+  for (const status of [503, 429]) answerOnce(status, "Busy", { "retry-after-ms": "1" });
+  expect((await client.generateModelTurn(thanks)).text).toContain("welcome");
+  expect(requests()).toBe(3);
+});
+
+const event = (delta: object): string => `data: ${JSON.stringify({ choices: [{ index: 0, delta }] })}\n\n`;
+const ended = `data: {"choices":[{"index":0,"delta":{},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n`;
+
+test.each([
+  ["in one piece", { choices: [{ message: { role: "assistant", content: "Hi" }, finish_reason: "stop" }] }, 2, "done"],
+  ["with a web page", "<html>Sign in to this network</html>", 2, "done"],
+  ["with nothing", ended, 2, "done"],
+  ["with thoughts alone", event({ reasoning_content: "Hm" }) + ended, 1, genericModelErrorMessage],
+  ["with an error inside", `data: {"error":{"message":"Overloaded"}}\n\n`, 1, genericModelErrorMessage],
+])("a stream that is answered %s", async (_, body, count, end) => {
+  answerOnce(200, body, { "content-type": typeof body === "string" ? "text/event-stream" : "application/json" });
+  expect((await hear(client, thanks)).ends).toEqual([end]);
+  expect(requests()).toBe(count);
+});
+
+test.each([
+  ["the user's own", own("openai")],
+  ["the built-in", await builtIn("OpenAI")],
+])("a model without reasoning is asked again without it by %s OpenAI", async (_, provider) => {
+  const { messages } = thanks;
+  expect((await client.generateModelTurn({ provider, modelId: "gpt-4o", messages })).text).toContain("welcome");
+  expect(network.faults.received().map(({ body }) => JSON.parse(body).reasoning)).toEqual([
+    { effort: "none" },
+    undefined,
+  ]);
+});
+
+test("the user reads why the model proxy refuses", async () => {
+  setBudget(10_000_000);
+  for (const [name, modelId] of [
+    ["OpenAI", "gpt-6-luna"],
+    ["豆包", "doubao-seed-2-1-pro"],
+  ] as const) {
+    const request = { provider: await builtIn(name), modelId, messages: thanks.messages };
+    const message = "账号剩余额度不足或有请求正在结算。";
+    expect((await hear(client, request)).ends).toEqual([message]);
+    await expect(client.generateModelTurn(request)).rejects.toThrow(message);
+  }
+  expect(requests()).toBe(4);
+});
+
+test("a built-in 豆包 answers without a search that fails, unless the account is refused", async () => {
+  const request = { provider: doubao, modelId: "doubao-seed-2-0-lite", messages: thanks.messages, webSearch: true };
+  const answerSearches = (...statuses: readonly number[]): void => {
+    network.faults.clear();
+    for (const status of statuses) {
+      network.faults.add({ match: { path: "/responses" }, times: 1, answer: { status, body: "No" } });
+    }
+  };
+  answerSearches(404);
+  expect(await hear(client, request)).toMatchObject({ ends: ["done"], sources: [{}, {}] });
+  expect(requests()).toBe(3);
+  answerSearches(404, 500);
+  expect(await hear(client, request)).toMatchObject({ ends: ["done"], sources: [] });
+  answerSearches(404, 401);
+  expect(await hear(client, request)).toMatchObject({ ends: [genericModelErrorMessage], deltas: 0 });
+  expect(requests()).toBe(2);
+});
+
+test("what cannot work asks nobody", async () => {
+  const { messages } = thanks;
+  const cannotSearch = "Provider「My own」不支持内建联网搜索";
+  const search = { ...thanks, webSearch: true };
+  expect((await hear(client, search)).ends).toEqual([genericModelErrorMessage]);
+  await expect(client.generateModelTurn(search)).rejects.toThrow(cannotSearch);
+  for (const request of [
+    { provider: doubao, modelId: " ", messages, webSearch: true },
+    { provider: own("openai-compatible"), modelId: "m", messages },
+  ]) {
+    expect((await hear(client, request)).ends).toEqual([genericModelErrorMessage]);
+    await expect(client.generateModelTurn(request)).rejects.toThrow(genericModelErrorMessage);
+  }
+  expect(requests()).toBe(0);
+});
+
+test("a connection works when one of the candidates answers", async () => {
+  answerOnce(400, { error: { message: "No such model" } });
+  expect(await client.testProviderConnection(moonshot, "kimi")).toEqual({ ok: true, message: "连接成功" });
+  expect(requests()).toBe(2);
+  const wrongKey = { ...moonshot, apiKey: "wrong" };
+  const failure = { ok: false, message: genericModelErrorMessage };
+  expect(await client.testProviderConnection(wrongKey, "kimi")).toEqual(failure);
+  expect(requests()).toBe(3);
+});
+
+test("only streams pass by the phone's bridge, which hands answers over whole", async () => {
+  const sent: string[] = [];
+  const noting =
+    (road: string): typeof fetch =>
+    (input, init) => {
+      sent.push(road);
+      return network.fetch(input, init);
+    };
+  vi.stubGlobal("fetch", noting("bridge"));
+  const phone = clientOver(noting("web view"));
+  for (const [name, provider, modelId] of vendors) {
+    const request = { provider, modelId, messages: thanks.messages };
+    sent.length = 0;
+    await hear(phone, request);
+    await phone.generateModelTurn(request);
+    expect(sent, name).toEqual(["web view", "bridge"]);
+  }
+});

@@ -1,0 +1,173 @@
+import {
+  generateText,
+  InvalidResponseDataError,
+  isStepCount,
+  jsonSchema,
+  type LanguageModel,
+  type LanguageModelUsage,
+  type ModelMessage,
+  NoOutputGeneratedError,
+  streamText,
+  type ToolSet,
+} from "ai";
+import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
+import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { createAbortError } from "#engine/shared/errors.ts";
+import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import { refusesReasoning } from "./model-errors.ts";
+import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "./model-turn.ts";
+import {
+  arkThinkingOptions,
+  buildReasoningOptions,
+  defaultReasoningEffort,
+  type VendorOptions,
+} from "./reasoning-options.ts";
+
+// The client library comes with this file, so it is imported dynamically, when the first model is called.
+
+/** One question to one model. */
+export interface ModelRun {
+  readonly model: LanguageModel;
+  readonly instructions?: string | undefined;
+  readonly messages: readonly ChatMessage[];
+  readonly abortSignal?: AbortSignal | undefined;
+  readonly maxOutputTokens?: number | undefined;
+  readonly tools?: ToolSet | undefined;
+  /** How often the model may be asked in all, each time with the results of its tool calls. Once by default. */
+  readonly maxSteps?: number | undefined;
+}
+
+export interface RunListeners {
+  onText(text: string): void;
+  onReasoning(text: string): void;
+  onToolCall(): void;
+}
+
+/** Passes the answer on as it arrives. Its text is blank when nothing came that could be read. */
+export const streamRun = async (
+  run: ModelRun,
+  options: VendorOptions | undefined,
+  { onText, onReasoning, onToolCall }: RunListeners,
+): Promise<ModelTurnResult> => {
+  const { stream } = streamText({ ...callSettings(run, options), maxRetries: 0, onError: ignore });
+  let text = "";
+  let usage: TokenUsage | undefined;
+  const sources: SourceLink[] = [];
+  for await (const part of stream) {
+    switch (part.type) {
+      case "text-delta":
+        text += part.text;
+        if (part.text) onText(part.text);
+        break;
+      case "reasoning-delta":
+        if (part.text) onReasoning(part.text);
+        break;
+      case "tool-call":
+        onToolCall();
+        break;
+      case "source":
+        sources.push(...sourceLinks([part]));
+        break;
+      case "finish":
+        if (text && part.finishReason === "interrupted") throw new Error("The answer broke off");
+        usage = tokenUsage(part.totalUsage);
+        break;
+      case "abort":
+        throw createAbortError();
+      case "error":
+        if (text || !isEmptyAnswer(part.error)) throw part.error;
+    }
+  }
+  return { text, usage, sources };
+};
+
+/** What the library makes of an answer without events, such as that of a service that does not stream. */
+const isEmptyAnswer = (error: unknown): boolean =>
+  InvalidResponseDataError.isInstance(error) || NoOutputGeneratedError.isInstance(error);
+
+/**
+ * The answer in one piece, with the reasoning that is wanted. Models without a choice refuse to be told, and are asked
+ * again without.
+ */
+export const generateWithReasoning = (
+  provider: ResolvedProviderConfig,
+  modelId: string,
+  run: ModelRun,
+  thinkingOn = false,
+  effort?: EffortChoice,
+): Promise<ModelTurnResult> => {
+  const options = buildReasoningOptions(provider, modelId, thinkingOn, effort);
+  return options
+    ? generateUnlessRefused(run, options)
+    : generateWithArkThinking(provider, run, defaultReasoningEffort(thinkingOn, effort));
+};
+
+export const generateWithArkThinking = (
+  provider: ResolvedProviderConfig,
+  run: ModelRun,
+  effort: EffortChoice,
+): Promise<ModelTurnResult> => generateUnlessRefused(run, arkThinkingOptions(provider, effort));
+
+const generateUnlessRefused = async (run: ModelRun, options: VendorOptions | undefined): Promise<ModelTurnResult> => {
+  try {
+    return await generateRun(run, options);
+  } catch (error) {
+    if (!options || !refusesReasoning(error)) throw error;
+    return generateRun(run);
+  }
+};
+
+const generateRun = async (run: ModelRun, options?: VendorOptions): Promise<ModelTurnResult> => {
+  const answer = await generateText({ ...callSettings(run, options), maxOutputTokens: run.maxOutputTokens });
+  return {
+    text: answer.text,
+    ...(answer.reasoningText && { reasoningText: answer.reasoningText }),
+    usage: tokenUsage(answer.usage),
+    sources: sourceLinks(answer.sources),
+  };
+};
+
+/** The turn's own tools as the library runs them. */
+export const toModelTools = ({ tools = [], toolCwd = "", abortSignal }: ModelTurnRequest): ToolSet =>
+  Object.fromEntries(
+    tools.map(({ name, description, parameters, execute }) => [
+      name,
+      {
+        description,
+        inputSchema: jsonSchema(parameters),
+        execute: (input: unknown) => execute(input, { cwd: toolCwd, ...(abortSignal && { abortSignal }) }),
+      },
+    ]),
+  );
+
+const callSettings = (run: ModelRun, providerOptions: VendorOptions | undefined) => ({
+  model: run.model,
+  instructions: run.instructions,
+  messages: run.messages.map(libraryMessage),
+  abortSignal: run.abortSignal,
+  tools: run.tools,
+  stopWhen: isStepCount(run.maxSteps ?? 1),
+  providerOptions,
+  // Unless it is taken, the library writes its advice to the console.
+  onWarning: ignore,
+});
+
+const ignore = (): void => undefined;
+
+const libraryMessage = ({ role, content }: ChatMessage): ModelMessage => ({
+  role: role === "assistant" ? "assistant" : "user",
+  content: typeof content === "string" ? content : [...content],
+});
+
+/** Three of the many counts that the library keeps. */
+const tokenUsage = ({ inputTokens, outputTokens, totalTokens }: LanguageModelUsage): TokenUsage | undefined =>
+  inputTokens === undefined && outputTokens === undefined ? undefined : { inputTokens, outputTokens, totalTokens };
+
+interface LibrarySource {
+  readonly sourceType: "url" | "document";
+  readonly url?: string;
+  readonly title?: string | undefined;
+}
+
+const sourceLinks = (sources: readonly LibrarySource[]): readonly SourceLink[] =>
+  sources.flatMap(({ url, title }) => (url ? [{ url, ...(title && { title }) }] : []));

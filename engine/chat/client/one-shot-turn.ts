@@ -1,0 +1,57 @@
+import { isReasoningOn } from "#engine/models/effort/effort-levels.ts";
+import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import type { WebViewHttp } from "#engine/platform/platform.ts";
+import { untilAborted } from "#engine/shared/async.ts";
+import { modelCandidates, tryCandidates } from "./candidates.ts";
+import { genericModelErrorMessage, mapModelError } from "./model-errors.ts";
+import type { ConnectionTest, ModelTurnRequest, ModelTurnResult, PromptRequest } from "./model-turn.ts";
+import { createProviderModel, NoWebSearchError } from "./provider-model.ts";
+import { defaultReasoningEffort } from "./reasoning-options.ts";
+import { prepareTurn, withSearch } from "./turn-input.ts";
+
+/** Makes a turn whose answer comes in one piece. */
+export const generateModelTurn = async (http: WebViewHttp, request: ModelTurnRequest): Promise<ModelTurnResult> => {
+  try {
+    return await untilAborted(answerTurn(http, request), request.abortSignal);
+  } catch (error) {
+    throw error instanceof NoWebSearchError ? error : mapModelError(error, request.abortSignal);
+  }
+};
+
+const answerTurn = async (http: WebViewHttp, request: ModelTurnRequest): Promise<ModelTurnResult> => {
+  const { provider, abortSignal, maxOutputTokens } = request;
+  const candidates = modelCandidates(provider, request.modelId);
+  const effort = defaultReasoningEffort(request.thinkingEnabled === true, request.reasoningEffort);
+  const input = await prepareTurn(http, request);
+  const { generateWithReasoning } = await import("./model-run.ts");
+  const attempt = async (modelId: string): Promise<ModelTurnResult> => {
+    const model = await createProviderModel(http, provider, modelId);
+    const run = { ...input, model, abortSignal, maxOutputTokens };
+    return generateWithReasoning(provider, modelId, run, isReasoningOn(effort), effort);
+  };
+  return withSearch(await tryCandidates(candidates, attempt, { signal: abortSignal }), input.search);
+};
+
+export const generatePromptText = async (http: WebViewHttp, { prompt, ...request }: PromptRequest): Promise<string> => {
+  const { text } = await generateModelTurn(http, { ...request, messages: [{ role: "user", content: prompt }] });
+  return text;
+};
+
+/** Whether one of the model's candidates answers at all. */
+export const testProviderConnection = async (
+  http: WebViewHttp,
+  provider: ResolvedProviderConfig,
+  modelId: string,
+): Promise<ConnectionTest> => {
+  try {
+    const { generateWithArkThinking } = await import("./model-run.ts");
+    await tryCandidates(modelCandidates(provider, modelId), async (candidate) => {
+      const model = await createProviderModel(http, provider, candidate);
+      const messages = [{ role: "user", content: 'Reply with "ok".' }] as const;
+      await generateWithArkThinking(provider, { model, messages, maxOutputTokens: 16 }, "off");
+    });
+    return { ok: true, message: "连接成功" };
+  } catch {
+    return { ok: false, message: genericModelErrorMessage };
+  }
+};

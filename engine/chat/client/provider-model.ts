@@ -1,0 +1,89 @@
+import type { LanguageModel, ToolSet } from "ai";
+import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import type { WebViewHttp } from "#engine/platform/platform.ts";
+import { clientHeaders } from "#engine/shared/build-settings.ts";
+import { compatibleName } from "./reasoning-options.ts";
+import { streamAwareFetch } from "./stream-aware-fetch.ts";
+
+// Each vendor's part of the client library is loaded when the first of its models is called.
+
+/** Where an Ollama server listens by default. */
+export const ollamaDefaultBaseUrl = "http://localhost:11434/v1";
+
+/** The library's handle of one model, for one attempt. */
+export const createProviderModel = async (
+  http: WebViewHttp,
+  provider: ResolvedProviderConfig,
+  modelId: string,
+): Promise<LanguageModel> => {
+  switch (provider.type) {
+    case "openai":
+      return (await openAi(http, provider)).responses(modelId);
+    case "anthropic":
+      return (await anthropic(http, provider)).messages(modelId);
+    case "google":
+      return (await google(http, provider)).chat(modelId);
+    case "ollama":
+    case "openai-compatible":
+      return (await compatible(http, provider)).chatModel(modelId);
+  }
+};
+
+/** The vendor's own web search, as a tool that it runs itself. */
+export const builtInWebSearchTools = async (http: WebViewHttp, provider: ResolvedProviderConfig): Promise<ToolSet> => {
+  switch (provider.type) {
+    case "openai":
+      return { web_search: (await openAi(http, provider)).tools.webSearch({}) };
+    case "anthropic":
+      return { web_search: (await anthropic(http, provider)).tools.webSearch_20250305({ maxUses: 5 }) };
+    case "google":
+      return { google_search: (await google(http, provider)).tools.googleSearch({}) };
+    case "ollama":
+    case "openai-compatible":
+      throw new NoWebSearchError(`Provider「${provider.name}」不支持内建联网搜索`);
+  }
+};
+
+/** The one failure of a turn whose own words tell the user what to change. */
+export class NoWebSearchError extends Error {
+  override readonly name = "NoWebSearchError";
+}
+
+const openAi = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
+  const { createOpenAI } = await import("@ai-sdk/openai");
+  return createOpenAI({ ...endpoint(http, provider), headers: proxyHeaders(provider) });
+};
+
+const anthropic = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
+  const { createAnthropic } = await import("@ai-sdk/anthropic");
+  const { apiKey, ...rest } = endpoint(http, provider);
+  if (isProxied(provider)) return createAnthropic({ ...rest, authToken: apiKey, headers: proxyHeaders(provider) });
+  // The vendor answers web pages only when they say that the key in them is the user's own.
+  return createAnthropic({ ...rest, apiKey, headers: { "anthropic-dangerous-direct-browser-access": "true" } });
+};
+
+const google = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
+  const { createGoogle } = await import("@ai-sdk/google");
+  const { apiKey } = provider;
+  const headers = isProxied(provider) && apiKey ? { ...clientHeaders, authorization: `Bearer ${apiKey}` } : {};
+  return createGoogle({ ...endpoint(http, provider), headers });
+};
+
+const compatible = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
+  const baseURL = provider.baseUrl || (provider.type === "ollama" ? ollamaDefaultBaseUrl : "");
+  if (!baseURL) throw new Error(`Provider「${provider.name}」缺少 Base URL`);
+  const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
+  const headers = provider.type === "ollama" ? {} : proxyHeaders(provider);
+  return createOpenAICompatible({ ...endpoint(http, provider), name: compatibleName, baseURL, headers });
+};
+
+const endpoint = (http: WebViewHttp, { baseUrl, apiKey, fetch: send }: ResolvedProviderConfig) => ({
+  baseURL: baseUrl || undefined,
+  apiKey,
+  fetch: send ?? streamAwareFetch(http),
+});
+
+const isProxied = ({ authMode }: ResolvedProviderConfig): boolean => authMode === "bearer";
+
+const proxyHeaders = (provider: ResolvedProviderConfig): Record<string, string> =>
+  isProxied(provider) ? { ...clientHeaders } : {};

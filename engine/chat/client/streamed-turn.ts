@@ -1,0 +1,173 @@
+import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
+import type { WebViewHttp } from "#engine/platform/platform.ts";
+import { untilAborted } from "#engine/shared/async.ts";
+import { isAbortError } from "#engine/shared/errors.ts";
+import {
+  ArkHttpError,
+  ArkResponsesIncompleteError,
+  ArkResponsesStreamEndedError,
+  ArkStreamProviderError,
+} from "./ark/ark-errors.ts";
+import { streamArkChatCompletions } from "./ark/chat-stream.ts";
+import { hasArkNativeSearch, streamArkResponsesSearch } from "./ark/web-search.ts";
+import { modelCandidates, tryCandidates } from "./candidates.ts";
+import { mapModelError } from "./model-errors.ts";
+import type { ModelTurnRequest, ModelTurnResult, StreamedTurnRequest, TurnCallbacks } from "./model-turn.ts";
+import { createProviderModel } from "./provider-model.ts";
+import { buildReasoningOptions, defaultReasoningEffort, isBuiltInArkProvider } from "./reasoning-options.ts";
+import { prepareTurn, type TurnInput, withSearch } from "./turn-input.ts";
+
+export const streamModelTurn = async (http: WebViewHttp, request: StreamedTurnRequest): Promise<void> => {
+  const { abortSignal, callbacks } = request;
+  const effort = defaultReasoningEffort(request.thinkingEnabled === true, request.reasoningEffort);
+  const output = createOutput(callbacks, isReasoningOn(effort));
+  // A stop ends the turn at once, whatever a vendor or a tool is busy with.
+  const outcome = await untilAborted(answerTurn({ http, request, effort, output }), abortSignal).catch(
+    (error: unknown) => mapModelError(error, abortSignal),
+  );
+  output.isOver = true;
+  if (outcome instanceof Error) callbacks.onError(outcome);
+  else callbacks.onDone(outcome.text, outcome.usage, outcome.sources);
+};
+
+interface Turn {
+  readonly http: WebViewHttp;
+  readonly request: ModelTurnRequest;
+  readonly effort: EffortChoice;
+  readonly output: TurnOutput;
+}
+
+/** A turn's attempt with one of the candidates. */
+interface Attempt extends Turn {
+  readonly input: TurnInput;
+  readonly modelId: string;
+}
+
+const answerTurn = async (turn: Turn): Promise<ModelTurnResult> => {
+  const { http, request, output } = turn;
+  const candidates = modelCandidates(request.provider, request.modelId);
+  const searched = await answerBySearching(turn, candidates[0]);
+  if (searched) return searched;
+  const input = await prepareTurn(http, request);
+  const answer = await tryCandidates(candidates, (modelId) => answerFrom({ ...turn, input, modelId }), {
+    signal: request.abortSignal,
+    isSettled: () => output.hasBegun,
+  });
+  return withSearch(answer, input.search);
+};
+
+const answerFrom = async (attempt: Attempt): Promise<ModelTurnResult> => {
+  const streamed = await (isPlainArkCall(attempt) ? streamFromArk(attempt) : streamFromLibrary(attempt));
+  if (streamed?.text.trim()) return streamed;
+  // An answer that has begun is not asked for, and paid, a second time.
+  if (attempt.output.hasBegun) throw new Error(noText);
+  return answerInOnePiece(attempt);
+};
+
+const noText = "模型没有返回文本";
+
+/** Some built-in Ark models search by themselves while they answer. Null when this one did not. */
+const answerBySearching = async (turn: Turn, modelId = ""): Promise<ModelTurnResult | null> => {
+  const { provider, messages, webSearch, tools } = turn.request;
+  if (!webSearch || !isBuiltInArkProvider(provider) || tools?.length || !hasArkNativeSearch(modelId)) return null;
+  const question = { ...arkQuestion(turn), modelId, messages };
+  const answer = await unlessUnanswered(turn, streamArkResponsesSearch(turn.http, question));
+  if (!answer && turn.output.hasBegun) throw new Error(noText);
+  return answer;
+};
+
+/** Plain text with a built-in Ark provider needs no library, and so none of its loading. */
+const isPlainArkCall = ({ request: { provider }, input: { tools, messages } }: Attempt): boolean =>
+  isBuiltInArkProvider(provider) &&
+  !tools &&
+  messages.every(({ content }) => typeof content === "string" || content.every(({ type }) => type === "text"));
+
+const streamFromArk = async (attempt: Attempt): Promise<ModelTurnResult | null> => {
+  const { http, input, modelId } = attempt;
+  const question = { ...arkQuestion(attempt), ...input, modelId };
+  const answer = await unlessUnanswered(attempt, streamArkChatCompletions(http, question));
+  return answer && { text: answer.text, usage: answer.usage, sources: [] };
+};
+
+const arkQuestion = ({ request, effort, output: { onText, onReasoning } }: Turn) => ({
+  provider: request.provider,
+  signal: request.abortSignal,
+  effort,
+  onText,
+  onReasoning,
+});
+
+/** Null for a failure on the way, such as a network that lets no stream through: there may be another way. */
+const unlessUnanswered = async <Answer>(
+  { request: { abortSignal }, output }: Turn,
+  work: Promise<Answer>,
+): Promise<Answer | null> => {
+  try {
+    return await work;
+  } catch (error) {
+    const isAnswered = arkAnswers.some((kind) => error instanceof kind);
+    if (isAnswered || output.hasBegun || abortSignal?.aborted || isAbortError(error)) throw error;
+    return null;
+  }
+};
+
+const arkAnswers = [
+  ArkHttpError,
+  ArkStreamProviderError,
+  ArkResponsesIncompleteError,
+  ArkResponsesStreamEndedError,
+] as const;
+
+const streamFromLibrary = async (attempt: Attempt): Promise<ModelTurnResult> => {
+  const { request, effort, modelId, output } = attempt;
+  const options = buildReasoningOptions(request.provider, modelId, isReasoningOn(effort), request.reasoningEffort);
+  const [{ streamRun }, run] = await Promise.all([import("./model-run.ts"), modelRun(attempt)]);
+  return streamRun(run, options, output);
+};
+
+/** For networks and services that let no stream through. */
+const answerInOnePiece = async (attempt: Attempt): Promise<ModelTurnResult> => {
+  const { request, effort, modelId, output } = attempt;
+  const [{ generateWithReasoning }, run] = await Promise.all([import("./model-run.ts"), modelRun(attempt)]);
+  const thinkingOn = isReasoningOn(effort);
+  const answer = await generateWithReasoning(request.provider, modelId, run, thinkingOn, request.reasoningEffort);
+  if (!answer.text.trim()) throw new Error(noText);
+  if (answer.reasoningText) output.onReasoning(answer.reasoningText);
+  output.onText(answer.text);
+  return answer;
+};
+
+const modelRun = async ({ http, request, input, modelId }: Attempt) => ({
+  ...input,
+  model: await createProviderModel(http, request.provider, modelId),
+  abortSignal: request.abortSignal,
+});
+
+/** What reaches the caller, as long as the turn is not over. */
+interface TurnOutput {
+  /** Whether the model has begun to answer or to act, so that no other may take its place. */
+  hasBegun: boolean;
+  isOver: boolean;
+  readonly onText: (text: string) => void;
+  readonly onReasoning: (text: string) => void;
+  readonly onToolCall: () => void;
+}
+
+const createOutput = (callbacks: TurnCallbacks, showsReasoning: boolean): TurnOutput => {
+  const output: TurnOutput = {
+    hasBegun: false,
+    isOver: false,
+    onText: (text) => {
+      output.hasBegun = true;
+      if (!output.isOver) callbacks.onDelta(text);
+    },
+    onReasoning: (text) => {
+      output.hasBegun = true;
+      if (!output.isOver && showsReasoning) callbacks.onReasoningDelta?.(text);
+    },
+    onToolCall: () => {
+      output.hasBegun = true;
+    },
+  };
+  return output;
+};
