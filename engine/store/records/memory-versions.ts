@@ -24,7 +24,7 @@ export interface MemoryBranchMeta {
 type LegacyMemoryMeta = Pick<MemoryBranchMeta, "key" | "version" | "deleted">;
 
 export const memoryTextLimit = 6_000;
-const maxSummary = 300;
+export const maxSummary = 300;
 const maxProject = 120;
 
 /**
