@@ -31,3 +31,14 @@ test("the key goes with every request, the account's token when there is one", a
     ["key", null],
   ]);
 });
+
+test.each([
+  ["half of the rows", 200, '[{"id":"a"', "Invalid answer"],
+  ["a proxy's page", 502, "x".repeat(9_000), "x".repeat(500)],
+  ["an error of another form", 503, '{"error":"busy"}', "Invalid answer"],
+  ["an error without a word", 500, "null", "Invalid answer"],
+  ["the database's own error", 400, '{"code":"P0001","message":"Invalid command"}', "Invalid command"],
+])("%s is an error that people can read", async (_, status, body, message) => {
+  const client = clientOver(async () => new Response(body, { status }));
+  expect((await client.from("nodes").select("id")).error).toMatchObject({ message, details: "" });
+});

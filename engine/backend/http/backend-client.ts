@@ -1,5 +1,7 @@
 import { PostgrestClient } from "@supabase/postgrest-js";
 import { StorageClient } from "@supabase/storage-js";
+import { clipUnits } from "#engine/shared/clip-text.ts";
+import { isPlainObject } from "#engine/shared/plain-data.ts";
 
 /** One account's way to the hosted backend's tables, functions and files. Requests that fail are results, too. */
 export interface BackendClient {
@@ -75,27 +77,52 @@ export const createBackendClient = ({ url, apiKey, accessToken, fetch: send }: B
   const rest = new PostgrestClient(`${base}/rest/v1`, { fetch: authorizedFetch, retry: false });
   return {
     from: (table) => ({
-      select: (columns) => untraced(rest.from(table).select(columns)),
-      insert: (row) => untraced(rest.from(table).insert(row)),
-      update: (row) => untraced(rest.from(table).update(row)),
-      upsert: (row, options) => untraced(rest.from(table).upsert(row, options)),
-      delete: () => untraced(rest.from(table).delete()),
+      select: (columns) => ownQuery(rest.from(table).select(columns)),
+      insert: (row) => ownQuery(rest.from(table).insert(row)),
+      update: (row) => ownQuery(rest.from(table).update(row)),
+      upsert: (row, options) => ownQuery(rest.from(table).upsert(row, options)),
+      delete: () => ownQuery(rest.from(table).delete()),
     }),
-    rpc: (name, values = {}) => untraced(rest.rpc(name, values)),
+    rpc: (name, values = {}) => ownQuery(rest.rpc(name, values)),
     attachments: new StorageClient(`${base}/storage/v1`, {}, authorizedFetch).from("attachments"),
   };
 };
 
-/**
- * The query with the results of ours. When no answer came, the library's own details are a stack trace, and whoever
- * words the error would show it.
- */
-const untraced = <Query extends BackendQuery<unknown>>(query: PromiseLike<unknown>): Query => {
+/** The library's query with errors that can be shown, and with lists of any texts. */
+const ownQuery = <Query extends BackendQuery<unknown>>(query: LibraryQuery): Query => {
   const then = query.then.bind(query) as PromiseLike<BackendResult<unknown>>["then"];
-  const withoutTrace: PromiseLike<BackendResult<unknown>>["then"] = (onResult, onFailure) =>
-    then((result) =>
-      result.error && result.status === 0 ? { ...result, error: { ...result.error, details: "", hint: "" } } : result,
-    ).then(onResult, onFailure);
+  const withReadableError: typeof then = (onResult, onFailure) =>
+    then((result) => {
+      const failed = result.error !== null || result.status >= 400;
+      return failed ? { ...result, error: readableError(result.error, result.status) } : result;
+    }).then(onResult, onFailure);
+  // The library's own lets quotes and backslashes through.
+  const oneOf = (column: string, values: readonly string[]): unknown =>
+    query.filter(column, "in", `(${values.map(quoteFilterValue).join(",")})`);
   // biome-ignore lint/suspicious/noThenProperty: a query is a thenable by design.
-  return Object.assign(query, { then: withoutTrace }) as unknown as Query;
+  return Object.assign(query, { then: withReadableError, in: oneOf }) as unknown as Query;
 };
+
+/**
+ * The library takes an error as it comes. When no answer came, its details are a stack trace. When the answer is no JSON,
+ * its message is all of it: a proxy's page, or half of the rows that were asked for.
+ */
+const readableError = (error: unknown, status: number): BackendError => {
+  const { message, code, details, hint } = isPlainObject(error) ? error : {};
+  const isUnreadable = status >= 200 && status < 300;
+  return {
+    message: (!isUnreadable && textOf(message)) || "Invalid answer",
+    code: textOf(code),
+    details: status === 0 ? "" : textOf(details),
+    hint: status === 0 ? "" : textOf(hint),
+  };
+};
+
+const textOf = (value: unknown): string => (typeof value === "string" ? clipUnits(value, 500) : "");
+
+interface LibraryQuery extends PromiseLike<unknown> {
+  filter(column: string, operator: string, value: unknown): unknown;
+}
+
+/** Any text as one value of a list or of alternatives. */
+export const quoteFilterValue = (value: string): string => `"${value.replace(/["\\]/g, "\\$&")}"`;

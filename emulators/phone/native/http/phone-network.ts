@@ -52,7 +52,8 @@ const send = (url: URL, route: string | undefined, sent: PhoneRequest): Promise<
     if (!route && isIP(address) && !isAllowedAddress(address, reach)) throw unreachable(url.hostname, address);
     (target.protocol === "https:" ? requestHttps : requestHttp)(target, {
       method: sent.method,
-      headers: { ...phoneHeaders, ...sent.headers },
+      // Node.js tells no length by itself when the method seldom has a body, and the server then reads none.
+      headers: { ...phoneHeaders, ...sent.headers, ...(sent.body && { "content-length": `${sent.body.length}` }) },
       // Each request looks its host up anew: no connection kept open leads past the guard.
       agent: false,
       ...(route ? {} : { lookup: guardedLookup(reach) }),

@@ -1,0 +1,70 @@
+import { clientHeaders } from "#engine/shared/build-settings.ts";
+import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
+import { fetchWithTimeout } from "../http/fetch-guards.ts";
+
+/** An account's allowance for the built-in models, in micro-dollars. */
+export interface UsageBudget {
+  readonly userId: string;
+  readonly limitMicro: number;
+  readonly usedMicro: number;
+  /** Held back for calls that are still running. */
+  readonly reservedMicro: number;
+  readonly adjustmentMicro: number;
+  readonly unlimited?: boolean;
+}
+
+export interface UsagePercentages {
+  readonly usedPercent: number;
+  readonly reservedPercent: number;
+  readonly remainingMicro: number;
+}
+
+/** The signed-in account. It may change at any moment. */
+export interface BudgetAccount {
+  userId(): Promise<string | null>;
+  accessToken(): Promise<string>;
+}
+
+const timeout = 10_000;
+
+export const fetchUsageBudget = async (
+  baseUrl: string,
+  account: BudgetAccount,
+  send: typeof fetch = fetch,
+): Promise<UsageBudget> => {
+  const userId = await account.userId();
+  if (!userId) throw new Error("Sign in to view usage");
+  const token = await account.accessToken();
+  if ((await account.userId()) !== userId) throw new Error("Account changed");
+
+  const answer = await fetchWithTimeout(send, timeout)(
+    `${baseUrl.replace(/\/+$/, "")}/functions/v1/model-proxy/budget`,
+    { headers: { ...clientHeaders, authorization: `Bearer ${token}` }, cache: "no-store" },
+  );
+  if (answer.status === 404) throw new Error("Usage service not deployed");
+  if (!answer.ok) throw new Error("Usage unavailable");
+  const budget: unknown = await answer.json();
+  if (!isPlainObject(budget) || budget.userId !== userId || (await account.userId()) !== userId) {
+    throw new Error("Account changed");
+  }
+  if (!isUsageBudget(budget)) throw new Error("Invalid usage amounts");
+  return budget;
+};
+
+const isUsageBudget = (value: PlainObject): value is PlainObject & UsageBudget =>
+  isWhole(value.limitMicro, 1) &&
+  isWhole(value.usedMicro, 0) &&
+  isWhole(value.reservedMicro, 0) &&
+  isWhole(value.adjustmentMicro, Number.MIN_SAFE_INTEGER) &&
+  ["undefined", "boolean"].includes(typeof value.unlimited);
+
+const isWhole = (value: unknown, least: number): boolean => Number.isSafeInteger(value) && Number(value) >= least;
+
+export const usagePercentages = ({ limitMicro, usedMicro, reservedMicro }: UsageBudget): UsagePercentages => {
+  const usedPercent = Math.min(100, (usedMicro / limitMicro) * 100);
+  return {
+    usedPercent,
+    reservedPercent: Math.min(100 - usedPercent, (reservedMicro / limitMicro) * 100),
+    remainingMicro: Math.max(0, limitMicro - usedMicro - reservedMicro),
+  };
+};

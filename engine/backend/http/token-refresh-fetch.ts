@@ -1,0 +1,45 @@
+import { attachmentDownloadPath, isAttachmentUpload } from "./attachment-requests.ts";
+import { fetchWithTimeout } from "./fetch-guards.ts";
+import { fetchLayer } from "./fetch-layer.ts";
+import type { TokenSource } from "./token-source.ts";
+
+/** Gives each request time for what it carries, and repeats one that was refused for its token once with a new one. */
+export const fetchWithTokenRefresh = (tokens: TokenSource, send: typeof fetch = fetch): typeof fetch =>
+  fetchLayer(async (url, init) => {
+    const sendInTime = fetchWithTimeout(send, await timeoutFor(url, init));
+    const answer = await sendInTime(url, init);
+    const headers = new Headers(init.headers);
+    const oldToken = answer.status === 401 ? bearerToken(headers) : null;
+    if (!oldToken) return answer;
+    const newToken = await tokens.refreshAccessToken(oldToken).catch(() => null);
+    if (!newToken || newToken === oldToken) return answer;
+    void answer.body?.cancel().catch(() => undefined);
+    headers.set("authorization", `Bearer ${newToken}`);
+    return await sendInTime(url, { ...init, headers });
+  });
+
+const bearerToken = (headers: Headers): string | null =>
+  /^Bearer\s+(.+)$/i.exec(headers.get("authorization") ?? "")?.[1]?.trim() ?? null;
+
+const longestTimeout = 180_000;
+
+const timeoutFor = async (url: string, { method = "GET", body }: RequestInit): Promise<number> => {
+  const path = new URL(url).pathname;
+  const downloads = method.toUpperCase() === "GET" && attachmentDownloadPath.test(path);
+  if (downloads || isAttachmentUpload(method, path)) return longestTimeout;
+  return restTimeoutForBody(await restBodyBytes(method, path, body));
+};
+
+/** Tables that take whole conversations at once. */
+export const largeBodyRestPaths =
+  /\/rest\/v1\/(?:canvases|nodes|memories|providers|provider_secrets|settings|tombstones)$/;
+
+/** The size of what a request writes to one of those tables; 0 for any other request. */
+export const restBodyBytes = async (method: string, path: string, body: RequestInit["body"]): Promise<number> => {
+  if (!body || !/^(?:POST|PATCH)$/i.test(method) || !largeBodyRestPaths.test(path)) return 0;
+  return (await new Response(body).arrayBuffer()).byteLength;
+};
+
+/** 30 s, and beyond half a mebibyte a second more for each 32 KiB. */
+export const restTimeoutForBody = (bytes: number): number =>
+  bytes > 524_288 ? Math.min(longestTimeout, 30_000 + Math.ceil(bytes / 32_768) * 1_000) : 30_000;

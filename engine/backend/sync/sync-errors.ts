@@ -1,0 +1,65 @@
+import { SecureStorageError } from "#engine/shared/errors.ts";
+import { isPlainObject } from "#engine/shared/plain-data.ts";
+
+/** What a failed sync tells its reader. The response is given when one came. */
+export const formatSyncError = (
+  error: unknown,
+  response?: { readonly status: number; readonly statusText: string },
+): string => {
+  if (!isPlainObject(error)) return String(error ?? "") || unknownSyncError;
+  const status = response && `HTTP ${response.status} ${response.statusText}`.trim();
+  const texts = [error.message, error.details, error.hint].filter((text) => typeof text === "string" && text.trim());
+  const code = networkErrorCode(error) || (["string", "number"].includes(typeof error.code) && error.code);
+  return [status, code && `[${code}]`, [...new Set(texts)].join("\n")].filter(Boolean).join(" ") || unknownSyncError;
+};
+
+const unknownSyncError = "未知同步错误 / Unknown sync error";
+
+const networkErrorCodes: ReadonlySet<unknown> = new Set([
+  "UND_ERR_SOCKET",
+  "UND_ERR_CONNECT_TIMEOUT",
+  "UND_ERR_HEADERS_TIMEOUT",
+  "UND_ERR_BODY_TIMEOUT",
+  "ECONNRESET",
+  "ECONNREFUSED",
+  "ETIMEDOUT",
+  "ENOTFOUND",
+  "EAI_AGAIN",
+]);
+
+/** The code with which the connection broke, from the error or what caused it; "" for none. */
+export const networkErrorCode = (error: unknown): string => {
+  // Causes may go round in a circle; five are enough to find the connection's own.
+  for (let level = 0, cause = error; level < 5 && isPlainObject(cause); level += 1, cause = cause.cause) {
+    if (networkErrorCodes.has(cause.code)) return String(cause.code);
+  }
+  return "";
+};
+
+export type SyncErrorCategory = "auth" | "network" | "unknown";
+
+export const classifySyncError = (error: unknown): SyncErrorCategory => {
+  const { status, name, message } = isPlainObject(error) ? error : {};
+  if (status === 401 || status === 403) return "auth";
+  const speaksOfNetwork = /terminated|timeout|network|fetch|connection|连接|超时/i.test(`${name} ${message}`);
+  return speaksOfNetwork || networkErrorCode(error) ? "network" : "unknown";
+};
+
+/** The name of an error as far as it may go into a trace. */
+export const errorKind = (error: unknown): "TimeoutError" | "AbortError" | "TypeError" | "Error" => {
+  const name = isPlainObject(error) && error.name;
+  return name === "TimeoutError" || name === "AbortError" || name === "TypeError" ? name : "Error";
+};
+
+export interface StorageErrorFields {
+  readonly storageOperation?: string;
+  readonly storageCode?: string;
+  readonly osStatus?: number;
+}
+
+/** What a trace may say about a failure of the phone's secure storage. */
+export const storageErrorFields = (error: unknown): StorageErrorFields => {
+  if (!(error instanceof SecureStorageError)) return {};
+  const { storageOperation, storageCode, osStatus } = error;
+  return { storageOperation, storageCode, ...(osStatus !== undefined && { osStatus }) };
+};
