@@ -1,4 +1,6 @@
+import { ownField } from "#engine/shared/plain-data.ts";
 import type { ConversationMode, ConversationNotice, OriginPlatform } from "./conversation-notice.ts";
+import { isReadReceipt, type ReadReceipts } from "./read-receipts.ts";
 
 /** The settings that govern notices of turns which ran on a computer. */
 export interface DesktopNoticeSettings {
@@ -26,6 +28,13 @@ export const noticeAllowed = (
   const { desktopChatNotificationsEnabled, desktopCodexNotificationsEnabled } = desktopNotificationSettings(settings);
   return mode === "codex" ? desktopCodexNotificationsEnabled : desktopChatNotificationsEnabled;
 };
+
+/** The notice tells that a turn came to its end, by itself or by a failure. */
+export const isTurnEnd = ({ kind }: Pick<ConversationNotice, "kind">): boolean => kind === "done" || kind === "error";
+
+/** The end of a turn is no news once its card was read. A question stays one until it is answered. */
+export const isNoticeRead = (notice: Pick<ConversationNotice, "kind" | "nodeId">, receipts: ReadReceipts): boolean =>
+  isTurnEnd(notice) && isReadReceipt(ownField(receipts, notice.nodeId));
 
 /** No toast for what the user is looking at: the question of the open canvas, the card in the open detail panel. */
 export const shouldToastNotice = (
