@@ -1,0 +1,163 @@
+import { logSyncDiagnostic, warnActionFailed } from "#engine/platform/diagnostics.ts";
+import { untilAborted } from "#engine/shared/async.ts";
+import { isAbortError } from "#engine/shared/errors.ts";
+import type { NodeErrorEvent } from "#engine/shared/event-hub.ts";
+import { newId } from "#engine/shared/identifiers.ts";
+import type { DeletionTurns } from "#engine/store/deletion-stager.ts";
+import type { NodeView } from "#engine/store/records/record-views.ts";
+import { beginBackgroundLease } from "./background-lease.ts";
+import { autoNameCanvas } from "./canvas-title.ts";
+import type { ChatServices } from "./chat-services.ts";
+import { createChatTrace } from "./chat-trace.ts";
+import { awaitingDeletionMessage, createCard } from "./new-card.ts";
+import { type FinalAnswer, runTurn } from "./run-turn.ts";
+import { RunningTurn } from "./running-turn.ts";
+import type { ChatSendRequest } from "./send-request.ts";
+
+/**
+ * Talks with models on the cards of one account: a message in, an answer out. Every turn ends in one saved state and one
+ * event, whatever befalls it.
+ */
+export class ChatEngine implements DeletionTurns {
+  readonly #services: ChatServices;
+  /** By card. Whoever takes a turn out of here ends it, and nobody else: saves its card, tells of it, ends its lease. */
+  readonly #turns = new Map<string, RunningTurn>();
+  /** The cards of each deletion that is announced and not yet decided. */
+  readonly #stagedCards = new Map<string, ReadonlySet<string>>();
+
+  constructor(services: ChatServices) {
+    this.#services = services;
+  }
+
+  /** Resolves as soon as the card is there; the answer comes in events. */
+  async send(request: ChatSendRequest): Promise<{ readonly nodeId: string }> {
+    const { platform } = this.#services;
+    const trace = createChatTrace(newId(), request.model, (event) => logSyncDiagnostic(platform, event));
+    let endLease = (): void => undefined;
+    try {
+      endLease = await beginBackgroundLease(platform);
+      trace.mark("background_ready");
+      const message = await createCard(request, this.#services, trace, (nodeId) => this.#isAwaitingDeletion(nodeId));
+      const turn = new RunningTurn(message, trace, endLease, this.#services);
+      const nodeId = message.card.id;
+      this.#turns.set(nodeId, turn);
+      this.#run(turn).catch((error) => console.error("聊天任务结束失败", error));
+      return { nodeId };
+    } catch (error) {
+      trace.finish(isAbortError(error) ? "cancelled" : "failed");
+      endLease();
+      throw error;
+    }
+  }
+
+  /** Stops the card's turn, if there is one, and keeps what has come of the answer. */
+  async cancel(nodeId: string): Promise<void> {
+    const turn = this.#take(nodeId);
+    if (!turn) return;
+    turn.stop();
+    const report = await this.#saveFailure(turn, { message: cancelledMessage, cancelled: true });
+    report();
+    turn.endLease();
+  }
+
+  async updateManualContent(nodeId: string, text: string): Promise<NodeView> {
+    if (await this.#isAwaitingDeletion(nodeId)) throw new Error(awaitingDeletionMessage);
+    return this.#services.repo.updateManualNodeContent(nodeId, text);
+  }
+
+  /** For cards that are gone: nothing is saved, and nobody is told. */
+  abortForNodes(nodeIds: readonly string[]): void {
+    for (const nodeId of nodeIds) {
+      const turn = this.#take(nodeId);
+      turn?.stop();
+      turn?.endLease();
+    }
+  }
+
+  stageSubtreeDelete(stageId: string, nodeIds: readonly string[]): void {
+    this.#stagedCards.set(stageId, new Set(nodeIds));
+    this.#services.memory.stageNodeDelete(stageId, nodeIds);
+  }
+
+  cancelStagedDelete(stageId: string, restored: boolean): void {
+    this.#stagedCards.delete(stageId);
+    this.#services.memory.cancelStagedNodeDelete(stageId, restored);
+  }
+
+  async #run(turn: RunningTurn): Promise<void> {
+    const report = await this.#settle(turn);
+    // Stopped in the meantime, it has been ended already.
+    if (!this.#take(turn.message.card.id)) return;
+    report();
+    turn.close();
+  }
+
+  /** Sees the turn through, saves how it ended, and gives what tells of that. */
+  async #settle(turn: RunningTurn): Promise<() => void> {
+    const { repo } = this.#services;
+    const { trace, signal, reasoning } = turn;
+    const { id, canvasId, thinkingEnabled } = turn.message.card;
+    try {
+      const answer = await runTurn(turn, this.#services);
+      const { text, usage, sources } = answer;
+      const saving = repo.finishNode(id, text, usage, sources, reasoning.text, thinkingEnabled);
+      const isThere = await untilAborted(saving, signal);
+      return () => isThere && this.#reportAnswer(turn, answer);
+    } catch (error) {
+      turn.stopTexts();
+      if (signal.aborted) return () => undefined;
+      const cancelled = isAbortError(error);
+      trace.finish(cancelled ? "cancelled" : "failed");
+      const message = error instanceof Error ? error.message : String(error);
+      return this.#saveFailure(turn, { canvasId, message: cancelled ? cancelledMessage : message, cancelled });
+    }
+  }
+
+  #reportAnswer(turn: RunningTurn, answer: FinalAnswer): void {
+    const { events, memory } = this.#services;
+    const { card } = turn.message;
+    const { text: assistantMessage, usage, sources } = answer;
+    const { id: nodeId, canvasId, parentId, userMessage } = card;
+    turn.trace.finish("complete");
+    const reasoningMessage = turn.reasoning.text;
+    events.emit("nodeDone", { nodeId, canvasId, parentId, assistantMessage, reasoningMessage, usage, sources });
+    // A canvas can do without a new title.
+    autoNameCanvas(card, answer, this.#services, () => this.#isStaged(nodeId)).catch(() => undefined);
+    memory.extractFromTurn({ nodeId, userMessage, assistantMessage });
+  }
+
+  /** What cannot be saved is told all the same; only of a card that is gone there is nothing to tell. */
+  async #saveFailure(turn: RunningTurn, failure: TurnFailure): Promise<() => void> {
+    const { repo, events } = this.#services;
+    const { id: nodeId, thinkingEnabled } = turn.message.card;
+    const [assistantMessage, reasoningMessage] = [turn.answer.text, turn.reasoning.text];
+    const { message, cancelled } = failure;
+    const isThere = await repo
+      .failNode(nodeId, assistantMessage, message, cancelled, reasoningMessage, thinkingEnabled)
+      .catch((error) => {
+        warnActionFailed("保存中断的回答", error);
+        return true;
+      });
+    return () => isThere && events.emit("nodeError", { nodeId, ...failure, assistantMessage, reasoningMessage });
+  }
+
+  #take(nodeId: string): RunningTurn | undefined {
+    const turn = this.#turns.get(nodeId);
+    this.#turns.delete(nodeId);
+    return turn;
+  }
+
+  #isStaged(nodeId: string): boolean {
+    return [...this.#stagedCards.values()].some((cards) => cards.has(nodeId));
+  }
+
+  /** A card waits for its deletion with any of the cards above it. */
+  async #isAwaitingDeletion(nodeId: string): Promise<boolean> {
+    const path = await this.#services.repo.ancestorIds(nodeId);
+    return path.some((id) => this.#isStaged(id));
+  }
+}
+
+type TurnFailure = Pick<NodeErrorEvent, "message" | "cancelled" | "canvasId">;
+
+const cancelledMessage = "已取消";

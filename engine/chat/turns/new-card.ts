@@ -1,0 +1,67 @@
+import { isEffortLevel, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
+import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
+import type { NodeView } from "#engine/store/records/record-views.ts";
+import type { ChatServices } from "./chat-services.ts";
+import type { ChatTurnTrace } from "./chat-trace.ts";
+import type { SentMessage } from "./running-turn.ts";
+import type { ChatSendRequest } from "./send-request.ts";
+
+export const awaitingDeletionMessage = "该方框正在等待删除，请先撤销或完成删除";
+
+/** Checks a message and puts its card on the canvas. A message that is refused leaves nothing behind. */
+export const createCard = async (
+  request: ChatSendRequest,
+  services: ChatServices,
+  trace: ChatTurnTrace,
+  isAwaitingDeletion: (nodeId: string) => Promise<boolean>,
+): Promise<SentMessage> => {
+  const { canvasId, parentId, providerId, reasoningEffort, codebaseIds = [] } = request;
+  const { repo, codebases } = services;
+  if (reasoningEffort !== undefined && !isEffortLevel(reasoningEffort)) throw new Error("推理档位无效");
+  if (!request.content.trim() && !request.attachments?.length) throw new Error("消息内容和附件不能同时为空");
+  if (!request.model.trim()) throw new Error("请先选择模型");
+
+  trace.mark("provider_start");
+  const provider = await repo.getProviderConfig(providerId, () => trace.mark("provider_queue_ready"));
+  trace.mark("provider_config_ready");
+  if (!provider) throw new Error("所选 Provider 不存在或未启用，请先在设置中配置");
+  await codebases?.validateWorkspaceIds(codebaseIds);
+  if (parentId) {
+    const parent = await repo.getNode(parentId);
+    if (parent?.canvasId !== canvasId) throw new Error("父节点不存在或不属于当前画布");
+    if (await isAwaitingDeletion(parentId)) throw new Error(awaitingDeletionMessage);
+  }
+  const card = await storeCard(request, services, trace);
+  const webSearch = request.webSearch === true;
+  return { card, provider, webSearch, reasoningEffort, needsCodebases: codebaseIds.length > 0 };
+};
+
+const storeCard = async (
+  request: ChatSendRequest,
+  { repo, attachments, codebases }: ChatServices,
+  trace: ChatTurnTrace,
+): Promise<NodeView> => {
+  const { canvasId, codebaseIds = [], attachments: picked = [], reasoningEffort } = request;
+  let newCodebases: readonly string[] = [];
+  let files: readonly StoredAttachment[] = [];
+  try {
+    if (codebases && codebaseIds.length > 0) newCodebases = await codebases.attachToCanvas(canvasId, codebaseIds);
+    trace.mark("attachment_store_start");
+    if (picked.length > 0) files = await attachments.storePicked(picked);
+    trace.mark("node_create_start");
+    const card = await repo.createNode({
+      canvasId,
+      parentId: request.parentId,
+      userMessage: request.content,
+      model: request.model,
+      providerId: request.providerId,
+      thinkingEnabled: reasoningEffort ? isReasoningOn(reasoningEffort) : request.thinkingEnabled === true,
+      attachments: files,
+    });
+    trace.mark("node_created", { nodeId: card.id });
+    return card;
+  } catch (error) {
+    await Promise.allSettled([codebases?.rollbackCanvasAttach(canvasId, newCodebases), attachments.remove(files)]);
+    throw error;
+  }
+};

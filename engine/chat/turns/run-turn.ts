@@ -1,0 +1,163 @@
+import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
+import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
+import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { untilAborted } from "#engine/shared/async.ts";
+import { isAbortError } from "#engine/shared/errors.ts";
+import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import { genericModelErrorMessage } from "../client/model-errors.ts";
+import type { ModelTurnRequest, ModelTurnResult } from "../client/model-turn.ts";
+import { streamAwareFetch } from "../client/stream-aware-fetch.ts";
+import type { ChatServices } from "./chat-services.ts";
+import type { RunningTurn } from "./running-turn.ts";
+import { tracingFetch } from "./tracing-fetch.ts";
+import { gatherTurnMessages } from "./turn-context.ts";
+import { hasFileParts } from "./turn-messages.ts";
+
+export interface FinalAnswer {
+  /** Not blank. */
+  readonly text: string;
+  readonly usage: TokenUsage | null;
+  readonly sources: readonly SourceLink[];
+  /** Who gave it, ready for another call. */
+  readonly provider: ResolvedProviderConfig;
+}
+
+/**
+ * Brings a message to its model and the answer before the reader's eyes, and resolves when all of it was seen. Fails at
+ * once when the turn is stopped, whatever it waits for.
+ */
+export const runTurn = async (turn: RunningTurn, services: ChatServices): Promise<FinalAnswer> => {
+  const { message, signal, trace } = turn;
+  const { card, webSearch, reasoningEffort } = message;
+  const { repo, memory, platform } = services;
+  const wait = <Result>(work: Promise<Result>): Promise<Result> => untilAborted(work, signal);
+
+  const provider = await withLoginTimeout(services.resolveProvider(message.provider, trace), signal);
+  trace.mark("provider_ready");
+  trace.mark("history_start");
+  const [settings, earlierTurns] = await wait(
+    Promise.all([repo.getSettings(), card.parentId ? repo.ancestorTurns(card.parentId) : []]),
+  );
+  trace.mark("memory_start");
+  const memories = await wait(memory.selectForInjection(card.canvasId, card.userMessage, provider, card.model, signal));
+  trace.mark("codebase_start");
+  const codebase = await readCodebase(turn, services);
+  const context = {
+    systemPrompt: [settings.systemPrompt.trim(), memories, codebase.context].filter(Boolean).join("\n\n"),
+    earlierTurns,
+    card,
+    maxInputTokens: settings.contextTokenBudget,
+  };
+  const load: AttachmentStore["load"] = (attachments) => wait(services.attachments.load(attachments));
+  const messages = await gatherTurnMessages(context, load, trace);
+
+  const send = provider.fetch ?? streamAwareFetch(platform.http);
+  const answer = await askModel(turn, services.models, {
+    provider: { ...provider, fetch: tracingFetch(send, trace, provider.authMode === "bearer") },
+    modelId: card.model,
+    messages,
+    abortSignal: signal,
+    webSearch,
+    reasoningEffort,
+    tools: codebase.tools,
+  });
+  await wait(turn.drainTexts());
+  return { ...answer, provider };
+};
+
+const loginLimitMs = 30_000;
+
+/** For getting the account ready, which may need the network. The work itself is not stopped. */
+const withLoginTimeout = async <Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> => {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error("登录连接准备超时，请检查网络后重试")), loginLimitMs);
+  });
+  try {
+    return await untilAborted(Promise.race([work, limit]), signal);
+  } finally {
+    clearTimeout(timer);
+  }
+};
+
+interface CanvasCodebase {
+  readonly context: string;
+  readonly tools: readonly ModelTool[];
+}
+
+/** Code that the message did not ask for is no reason to leave it without an answer. */
+const readCodebase = async (
+  { message: { card, needsCodebases }, signal }: RunningTurn,
+  { codebases }: ChatServices,
+): Promise<CanvasCodebase> => {
+  const none: CanvasCodebase = { context: "", tools: [] };
+  if (!codebases) return none;
+  try {
+    const [context, tools] = await untilAborted(
+      Promise.all([codebases.systemContextForCanvas(card.canvasId), codebases.toolsForCanvas(card.canvasId)]),
+      signal,
+    );
+    return { context, tools };
+  } catch (error) {
+    if (signal.aborted || needsCodebases) throw error;
+    console.warn("读取移动端 Codebase 上下文失败，本轮继续普通聊天", error);
+    return none;
+  }
+};
+
+/**
+ * The streamed answer. Where nothing came of the stream, as behind some proxies, the model is asked once more for an answer
+ * in one piece; not so with thinking, which only a stream brings, nor with files, which cost too much to send twice.
+ */
+const askModel = async (
+  turn: RunningTurn,
+  models: ChatServices["models"],
+  request: ModelTurnRequest,
+): Promise<Omit<FinalAnswer, "provider">> => {
+  const { answer, reasoning, signal, trace } = turn;
+  const { thinkingEnabled } = turn.message.card;
+  trace.mark("generation_start", { streaming: 1 });
+  let outcome = await streamAnswer(turn, models, { ...request, thinkingEnabled });
+  answer.finish();
+  reasoning.finish();
+  const nothingCame = answer.isBlank && reasoning.isBlank;
+  if (nothingCame && !thinkingEnabled && !isAbortError(outcome) && !hasFileParts(request.messages)) {
+    const whole = await untilAborted(models.generateModelTurn(request), signal);
+    answer.push(whole.text);
+    answer.finish();
+    if (!answer.isBlank) outcome = whole;
+  }
+  trace.mark("generation_end");
+  if (outcome instanceof Error) throw outcome;
+  if (!answer.isBlank) return { text: answer.text, usage: outcome.usage ?? null, sources: outcome.sources };
+  throw new Error(thinkingEnabled && reasoning.isBlank ? noThinkingMessage : genericModelErrorMessage);
+};
+
+const noThinkingMessage = "当前设备或网络无法读取深度思考流，请关闭深度思考后重试";
+
+/** What the model says of an answer beside its text. */
+type AnswerNotes = Pick<ModelTurnResult, "usage" | "sources">;
+
+/** Lets the texts of the turn grow, and gives what ended them. */
+const streamAnswer = async (
+  { answer, reasoning, signal }: RunningTurn,
+  models: ChatServices["models"],
+  request: ModelTurnRequest,
+): Promise<AnswerNotes | Error> => {
+  let outcome: AnswerNotes | Error = new Error("模型连接在返回结果前意外结束");
+  const stream = models.streamModelTurn({
+    ...request,
+    callbacks: {
+      onDelta: (text) => answer.push(text),
+      onReasoningDelta: (text) => reasoning.push(text),
+      onDone: (_, usage, sources) => {
+        outcome = { usage, sources };
+      },
+      onError: (error) => {
+        outcome = error;
+      },
+    },
+  });
+  await untilAborted(stream, signal);
+  return outcome;
+};

@@ -1,0 +1,105 @@
+import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
+import type { ProviderConfig } from "#engine/models/provider-config.ts";
+import type { NodeView } from "#engine/store/records/record-views.ts";
+import type { ChatServices } from "./chat-services.ts";
+import { type ChatTurnTrace, watchChatRendered } from "./chat-trace.ts";
+import { StreamedText } from "./streamed-text.ts";
+
+const saveIntervalMs = 1_500;
+
+/** A message on its way to a model. */
+export interface SentMessage {
+  readonly card: NodeView;
+  readonly provider: ProviderConfig;
+  readonly webSearch: boolean;
+  readonly reasoningEffort: EffortChoice | undefined;
+  /** The message is about imported code, and an answer without it would be worth nothing. */
+  readonly needsCodebases: boolean;
+}
+
+/** A card whose answer is being written. */
+export class RunningTurn {
+  readonly message: SentMessage;
+  readonly trace: ChatTurnTrace;
+  readonly endLease: () => void;
+  readonly answer: StreamedText;
+  readonly reasoning: StreamedText;
+  readonly #rendered: ReturnType<typeof watchChatRendered>;
+  readonly #stopper = new AbortController();
+  readonly #repo: ChatServices["repo"];
+  #savedAt = performance.now();
+
+  constructor(
+    message: SentMessage,
+    trace: ChatTurnTrace,
+    endLease: () => void,
+    { repo, events }: Pick<ChatServices, "repo" | "events">,
+  ) {
+    this.message = message;
+    this.trace = trace;
+    this.endLease = endLease;
+    this.#repo = repo;
+    const nodeId = message.card.id;
+    this.#rendered = watchChatRendered(trace, nodeId);
+    this.answer = new StreamedText({
+      onPiece: () => this.#received("first_text"),
+      show: (chunk) => {
+        trace.once("ui_dispatch");
+        events.emit("nodeDelta", { nodeId, chunk });
+      },
+    });
+    this.reasoning = new StreamedText({
+      onPiece: () => this.#received("first_reasoning"),
+      show: (chunk) => events.emit("nodeReasoningDelta", { nodeId, chunk }),
+    });
+  }
+
+  /** Aborts when the turn is stopped, and for no other reason. */
+  get signal(): AbortSignal {
+    return this.#stopper.signal;
+  }
+
+  /** Ends all that the turn does and waits for, but for the lease: there may be something to save. */
+  stop(): void {
+    this.stopTexts();
+    this.#stopper.abort();
+    this.#rendered.stop();
+    this.trace.finish("cancelled");
+  }
+
+  /** For a turn that has come to its own end. The interface may still have to draw the answer. */
+  close(): void {
+    this.endLease();
+    this.#rendered.finish();
+    this.trace.finish("cancelled");
+  }
+
+  stopTexts(): void {
+    this.answer.stop();
+    this.reasoning.stop();
+  }
+
+  /** Resolves when the reader has seen everything. That may take minutes; the page may die meanwhile, so all is saved. */
+  async drainTexts(): Promise<void> {
+    const timer = setTimeout(() => this.#save(), saveIntervalMs);
+    try {
+      await Promise.all([this.answer.drain(), this.reasoning.drain()]);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  #received(event: string): void {
+    this.trace.once(event);
+    const now = performance.now();
+    if (now - this.#savedAt < saveIntervalMs) return;
+    this.#savedAt = now;
+    this.#save();
+  }
+
+  /** Nothing waits for it, and the next save makes up for one that fails. */
+  #save(): void {
+    const { id, thinkingEnabled } = this.message.card;
+    this.#repo.updateAssistant(id, this.answer.text, this.reasoning.text, thinkingEnabled).catch(() => undefined);
+  }
+}

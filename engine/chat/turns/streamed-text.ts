@@ -1,0 +1,53 @@
+import { responseMediaCue } from "#engine/context/media-discovery/media-intent.ts";
+import { type CueSplitter, createCueSplitter } from "./cue-splitter.ts";
+import { createVisiblePacedEmitter, type PacedEmitter } from "./paced-emitter.ts";
+
+/** One text of a turn, the answer or the reasoning before it, on its way from the model to the reader. */
+export class StreamedText {
+  readonly #splitter: CueSplitter;
+  readonly #shown: PacedEmitter;
+  #text = "";
+  #stopped = false;
+
+  constructor({ onPiece, show }: { readonly onPiece: () => void; readonly show: (chunk: string) => void }) {
+    this.#shown = createVisiblePacedEmitter(show);
+    this.#splitter = createCueSplitter({
+      token: responseMediaCue,
+      onText: (piece) => {
+        this.#text += piece;
+        this.#shown.push(piece);
+        onPiece();
+      },
+    });
+  }
+
+  /** All that has come, of which the reader may have seen a part. */
+  get text(): string {
+    return this.#text;
+  }
+
+  get isBlank(): boolean {
+    return !this.#text.trim();
+  }
+
+  push(piece: string): void {
+    if (!this.#stopped) this.#splitter.push(piece);
+  }
+
+  /** The model has nothing more to say. */
+  finish(): void {
+    this.#splitter.finish();
+  }
+
+  /** Resolves when the reader has seen everything. */
+  drain(): Promise<void> {
+    return this.#shown.drain();
+  }
+
+  /** From now on nothing is taken and nothing is shown. */
+  stop(): void {
+    this.finish();
+    this.#stopped = true;
+    this.#shown.cancel();
+  }
+}

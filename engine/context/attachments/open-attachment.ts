@@ -1,0 +1,46 @@
+import type { Platform, SavedFile } from "#engine/platform/platform.ts";
+import { encodeBase64 } from "#engine/shared/bytes.ts";
+import { sanitizeAttachmentName } from "./picked-file-checks.ts";
+
+const maxOpenedBytes = 64 * 1_048_576;
+/** Long enough for the new tab to load the file. */
+const addressLifeMs = 60_000;
+
+/** All that a browser may show by itself: anything else could run as a page of the app. */
+const shownTypes: readonly string[] = [
+  "image/png",
+  "image/jpeg",
+  "image/gif",
+  "image/webp",
+  "application/pdf",
+  "text/plain",
+];
+
+/**
+ * Hands a file to the phone, which keeps it and, with `open`, shows it in the app for its type. A plain browser shows it
+ * in a new tab or downloads it.
+ */
+export const openAttachmentBytes = async (
+  { files }: Pick<Platform, "files">,
+  name: string,
+  mediaType: string,
+  bytes: Uint8Array,
+  open = true,
+): Promise<SavedFile> => {
+  if (bytes.length > maxOpenedBytes) throw new Error("Attachment unavailable");
+  // The name may come from another device, and the phone makes a path of it.
+  const fileName = sanitizeAttachmentName(name, "attachment");
+  if (files) return files.openAttachment({ name: fileName, data: encodeBase64(bytes), open });
+  openInBrowser(fileName, new Blob([new Uint8Array(bytes)], { type: mediaType }));
+  return {};
+};
+
+const openInBrowser = (name: string, file: Blob): void => {
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(file);
+  link.target = "_blank";
+  link.rel = "noopener";
+  if (!shownTypes.includes(file.type)) link.download = name;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(link.href), addressLifeMs);
+};

@@ -1,0 +1,78 @@
+import type { ChatSendRequest } from "#engine/chat/turns/send-request.ts";
+import { pickText } from "#engine/language/language-store.ts";
+import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import type { NodeView } from "#engine/store/records/record-views.ts";
+import type { CompletionSummaryItem } from "#engine/store/repository/card-operations.ts";
+import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+
+export type NodeApi = ReturnType<typeof createNodeApi>;
+
+/** A message to a model, or to an agent on one of the user's computers. */
+export interface SendRequest extends ChatSendRequest {
+  readonly execution?: AgentExecution | undefined;
+}
+
+export interface AgentExecution {
+  readonly type: "codex" | "claude-code";
+}
+
+export const createNodeApi = ({
+  repo,
+  chat,
+  deletions,
+  notifications,
+  sync,
+}: Pick<WorkspaceServices, "repo" | "chat" | "deletions" | "notifications" | "sync">) => ({
+  /** The cards of a canvas, oldest first. */
+  tree: (canvasId: string): Promise<readonly NodeView[]> => repo.getTree(canvasId),
+
+  /** The cards of all canvases, with the beginnings of their texts. */
+  completionSummary: (): Promise<readonly CompletionSummaryItem[]> => repo.getCompletionSummary(),
+
+  deletedIds: (): Promise<readonly string[]> => repo.getDeletedNodeIds(),
+
+  /** Resolves as soon as the card is there. Its answer comes through `events`. */
+  send: async (request: SendRequest): Promise<{ readonly nodeId: string }> => {
+    if (request.execution || isAgent(request.providerId)) throw agentsOutOfReach();
+    void notifications.preparePermission();
+    const sent = await chat.send(request);
+    void sync.pushLocalChanges();
+    return sent;
+  },
+
+  /** Changes the text of a card that was written by hand. */
+  updateManualContent: (nodeId: string, text: string): Promise<NodeView> => chat.updateManualContent(nodeId, text),
+
+  /** Stops the card's answer and keeps what has come of it. */
+  cancel: async (nodeId: string): Promise<void> => {
+    const card = await repo.getNode(nodeId);
+    if (card && isAgent(card.providerId)) throw agentsOutOfReach();
+    await chat.cancel(nodeId);
+  },
+
+  /**
+   * Announces the deletion of a card with all below it. The token, a new UUID, stands for this deletion in the calls
+   * below. Unless `deleteSubtree` follows within a minute, the cards stay.
+   */
+  stageSubtreeDelete: (rootId: string, token: string): Promise<{ readonly stagedNodeCount: number }> =>
+    deletions.stage(rootId, token),
+
+  /** Calls the deletion off. Tells whether the cards can be shown again as they were. */
+  cancelStagedDelete: (token: string, rootId: string): Promise<{ readonly subtreeStillExists: boolean }> =>
+    deletions.undo(token, rootId),
+
+  /** Carries the deletion out. */
+  deleteSubtree: (rootId: string, token: string): Promise<void> => deletions.finalize(rootId, token),
+
+  /** Brings the deleted cards back, until the page is left. */
+  restoreDeleted: (token: string): Promise<readonly NodeView[]> => deletions.restore(token),
+
+  updatePosition: (nodeId: string, x: number, y: number): Promise<void> => repo.updatePosition(nodeId, x, y),
+
+  updateSize: (nodeId: string, width: number, height: number): Promise<void> => repo.updateSize(nodeId, width, height),
+});
+
+const isAgent = (providerId: string): boolean => [codexAgentProviderId, claudeCodeProviderId].includes(providerId);
+
+const agentsOutOfReach = (): Error =>
+  new Error(pickText("此版本还不能连接电脑上的 Agent", "This version cannot reach agents on your computers yet"));

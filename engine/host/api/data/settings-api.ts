@@ -1,0 +1,21 @@
+import type { Settings } from "#engine/store/records/settings.ts";
+import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+
+export type SettingsApi = ReturnType<typeof createSettingsApi>;
+
+export const createSettingsApi = ({
+  repo,
+  sync,
+  notifications,
+}: Pick<WorkspaceServices, "repo" | "sync" | "notifications">) => ({
+  get: (): Promise<Settings> => repo.getSettings(),
+
+  /** Changes some settings and gives them all. Read receipts and the inbox are merged with what is stored. */
+  set: async (patch: Partial<Settings>): Promise<Settings> => {
+    const settings = await repo.setSettings(patch);
+    // The account's other devices take back their notices of what was read here.
+    if (patch.conversationReadReceipts || patch.conversationInbox) void sync.refreshReadReceipts();
+    if (patch.conversationNotificationsEnabled) void notifications.preparePermission();
+    return settings;
+  },
+});

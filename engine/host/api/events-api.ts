@@ -1,0 +1,33 @@
+import type { EngineEventName, EngineEvents } from "#engine/shared/event-hub.ts";
+import { onWindowEvent } from "#engine/shared/window-events.ts";
+import type { WorkspaceServices } from "../workspace/workspace-services.ts";
+import { desktopOnly } from "./agents/desktop-only.ts";
+
+export type EventsApi = ReturnType<typeof createEventsApi>;
+
+/** Each member takes a listener and answers at once with the function that removes it. */
+export const createEventsApi = ({ events }: Pick<WorkspaceServices, "events">) => {
+  const on =
+    <Name extends EngineEventName>(name: Name) =>
+    (listener: (event: EngineEvents[Name]) => void): (() => void) =>
+      events.on(name, listener);
+
+  return {
+    ...desktopOnly.events,
+    onCanvasUpdated: on("canvasUpdated"),
+    /** The next piece of a card's answer. */
+    onNodeDelta: on("nodeDelta"),
+    onNodeReasoningDelta: on("nodeReasoningDelta"),
+    /** May come twice for one card; the second is an update of the first. */
+    onNodeDone: on("nodeDone"),
+    /** Comes for a cancelled card, too. */
+    onNodeError: on("nodeError"),
+    onNodeMediaStatus: on("nodeMediaStatus"),
+    /** How a sign-in ended that went through the browser, or a sign-out that failed. */
+    onAuthResult: on("authResult"),
+    onSyncStatus: on("syncStatus"),
+    /** From now on, what this workspace was asked for is no longer answered. */
+    onAccountSwitching: (listener: (event: Event) => void): (() => void) =>
+      onWindowEvent("mossferry:workspace-changing", (_, event) => listener(event)),
+  };
+};

@@ -1,0 +1,90 @@
+import "fake-indexeddb/auto";
+import { vi } from "vitest";
+import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
+import { createModelHost } from "#emulators/models/model-host.ts";
+import { noWait } from "#emulators/models/pace.ts";
+import { createNetwork, type InProcessNetwork } from "#emulators/network/in-process-network.ts";
+import { AuthService } from "#engine/backend/session/auth-service.ts";
+import { activeSessionKey } from "#engine/backend/session/stored-sessions.ts";
+import { createBrowserPlatform } from "#engine/platform/browser-platform.ts";
+import type { LocalNotificationDriver } from "#engine/platform/notification-drivers.ts";
+import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
+import { openRepository } from "#engine/store/testing/open-repository.ts";
+import { OtherAccountNotices } from "../../notifications/other-account-notices.ts";
+import { createWorkspace } from "../../workspace/create-workspace.ts";
+import type { Workspace } from "../../workspace/workspace.ts";
+import type { AccountOperations } from "../../workspace/workspace-services.ts";
+
+export interface World {
+  readonly backend: EmulatedBackend;
+  readonly network: InProcessNetwork;
+}
+
+export const openWorld = async (): Promise<World> => {
+  const backend = await createBackend({ pace: noWait });
+  return { backend, network: createNetwork([backend, createModelHost({ pace: noWait, standsInForVendors: true })]) };
+};
+
+export type Person = Awaited<ReturnType<EmulatedBackend["auth"]["accounts"]["create"]>>;
+
+export interface Phone extends Workspace {
+  /** How often the user was asked whether the app may notify. */
+  readonly permissionRequests: () => number;
+  /** The pages that the app opened in the system browser. */
+  readonly openedPages: readonly string[];
+  /** What its secure storage holds of the sign-in. */
+  readonly session: string;
+}
+
+/** A phone on which the person is signed in, with a new workspace or one that holds what is given. */
+export const openPhone = async (
+  { backend }: World,
+  person: Person,
+  stored: Partial<WorkspaceState> = {},
+): Promise<Phone> => {
+  // Each phone has files of its own.
+  vi.stubGlobal("indexedDB", new IDBFactory());
+  const openedPages: string[] = [];
+  let permissionRequests = 0;
+  const localNotifications: LocalNotificationDriver = {
+    permission: async () => "prompt",
+    requestPermission: async () => {
+      permissionRequests += 1;
+      return "denied";
+    },
+    createChannel: null,
+    schedule: async () => undefined,
+    deliveredIds: async () => [],
+    onAction: async () => () => undefined,
+  };
+  const platform = {
+    ...createBrowserPlatform(),
+    native: true,
+    localNotifications,
+    writeDiagnostic: () => undefined,
+    openExternalUrl: async (url: string) => openedPages.push(url) > 0,
+  };
+  const session = JSON.stringify(await backend.auth.openSession(person));
+  await platform.secureStore.setItem(activeSessionKey, session);
+  const auth = await AuthService.create(platform);
+  const otherAccounts = new OtherAccountNotices({
+    accounts: () => auth.accounts(),
+    settings: () => repository.getSettings(),
+    open: async () => undefined,
+  });
+  const { repository } = await openRepository({ boundUserId: person.id, ...stored });
+  const shared = { platform, auth, accounts: oneAccount, otherAccounts };
+  const workspace = await createWorkspace(shared, { repo: repository, owner: () => repository.boundAccountId() });
+  return { ...workspace, permissionRequests: () => permissionRequests, openedPages, session };
+};
+
+const refuse = async (): Promise<never> => {
+  throw new Error("This phone has one account");
+};
+const oneAccount: AccountOperations = {
+  enqueue: (job) => job(),
+  switchTo: refuse,
+  signOut: refuse,
+  forget: refuse,
+  openNotice: refuse,
+};

@@ -1,0 +1,57 @@
+import type { WorkspaceServices } from "../workspace/workspace-services.ts";
+import { type AuthApi, createAuthApi } from "./account/auth-api.ts";
+import { createSyncApi, type SyncApi } from "./account/sync-api.ts";
+import { type DesktopOnly, desktopOnly } from "./agents/desktop-only.ts";
+import { type AttachmentApi, createAttachmentApi } from "./data/attachment-api.ts";
+import { type CanvasApi, createCanvasApi } from "./data/canvas-api.ts";
+import { createMemoryApi, type MemoryApi } from "./data/memory-api.ts";
+import { createNodeApi, type NodeApi } from "./data/node-api.ts";
+import { createProviderApi, type ProviderApi } from "./data/provider-api.ts";
+import { createSettingsApi, type SettingsApi } from "./data/settings-api.ts";
+import { createEventsApi, type EventsApi } from "./events-api.ts";
+import { createNotificationsApi, type NotificationsApi } from "./notifications-api.ts";
+
+/**
+ * The interface's only door into the engine: everything it can ask for, and hear of, in the workspace on screen.
+ *
+ * What takes time answers with a promise, and a failure's message is meant for the user. Records are read-only; a change
+ * comes as a new one.
+ */
+export interface WorkspaceApi {
+  readonly canvas: CanvasApi;
+  /** The cards. */
+  readonly node: NodeApi;
+  readonly memory: MemoryApi;
+  /** The files that go with messages. */
+  readonly attachment: AttachmentApi;
+  /** Where models come from. */
+  readonly provider: ProviderApi;
+  readonly settings: SettingsApi;
+  readonly sync: SyncApi;
+  /** The accounts signed in on this device. */
+  readonly auth: AuthApi;
+  readonly notifications: NotificationsApi;
+  readonly events: EventsApi;
+  // Of these, only what a phone answers by itself.
+  readonly remoteAgent: DesktopOnly["remoteAgent"];
+  readonly codex: DesktopOnly["codex"];
+  readonly claudeCode: DesktopOnly["claudeCode"];
+  readonly update: DesktopOnly["update"];
+}
+
+export const createWorkspaceApi = (services: WorkspaceServices): WorkspaceApi => ({
+  canvas: createCanvasApi(services),
+  node: createNodeApi(services),
+  memory: createMemoryApi(services),
+  attachment: createAttachmentApi(services),
+  provider: createProviderApi(services),
+  settings: createSettingsApi(services),
+  sync: createSyncApi(services),
+  auth: createAuthApi(services),
+  notifications: createNotificationsApi(services),
+  events: createEventsApi(services),
+  remoteAgent: desktopOnly.remoteAgent,
+  codex: desktopOnly.codex,
+  claudeCode: desktopOnly.claudeCode,
+  update: desktopOnly.update,
+});
