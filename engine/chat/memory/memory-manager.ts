@@ -11,6 +11,7 @@ import type { WorkspaceRepository } from "#engine/store/repository/workspace-rep
 import type { ModelClient, PromptRequest } from "../client/model-turn.ts";
 import { chooseMemoryModel, type ModelPair } from "./memory-model.ts";
 import {
+  type DatedTurn,
   extractionPrompt,
   type MemoryChanges,
   memoryBlock,
@@ -129,7 +130,8 @@ export class MemoryManager {
     const conversation = { providerId: card.providerId, modelId: card.model };
     const model = await withTimeout(() => this.#resolveModel(conversation), memoryCallLimitMs);
     if (!model) return;
-    const answers = await Promise.all(memoryScopes.map((scope) => this.#askForChanges(model, turn, scope, before)));
+    const dated = { ...turn, askedAt: card.createdAt };
+    const answers = await Promise.all(memoryScopes.map((scope) => this.#askForChanges(model, dated, scope, before)));
 
     // The models took their time. What they were told may no longer be so.
     const [settings, current, after] = await Promise.all([
@@ -146,7 +148,7 @@ export class MemoryManager {
   /** Null when the model failed or broke the protocol: the other layers do not suffer from it. */
   async #askForChanges(
     model: MemoryModel,
-    turn: FinishedTurn,
+    turn: DatedTurn,
     scope: MemoryScope,
     memories: readonly Memory[],
   ): Promise<MemoryChanges | null> {

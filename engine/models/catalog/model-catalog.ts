@@ -43,7 +43,7 @@ export const cachedCatalog = (baseUrl: string): CachedCatalog | undefined => cat
 
 /** The fetches under way, by route: whoever asks meanwhile shares the outcome. */
 const catalogRequests = new Map<string, Promise<ModelCatalog | undefined>>();
-/** The routes that failed lately, and until when they are left alone. */
+/** The routes that failed lately, and until when they are left alone, on a clock that nobody sets back. */
 const catalogBackoff = new Map<string, number>();
 const catalogFetchBackoffMs = 30_000;
 
@@ -54,7 +54,7 @@ export const fetchModelCatalog = async (
   signal?: AbortSignal,
 ): Promise<ModelCatalog | undefined> => {
   const route = routeOf(baseUrl);
-  if (Date.now() < (catalogBackoff.get(route) ?? 0)) return catalogs.get(route)?.catalog;
+  if (performance.now() < (catalogBackoff.get(route) ?? 0)) return catalogs.get(route)?.catalog;
   const running = catalogRequests.get(route);
   if (running) return running;
   const request = requestCatalog(route, slug, accessToken, signal).finally(() => catalogRequests.delete(route));
@@ -75,7 +75,7 @@ const requestCatalog = async (
     catalogs.set(route, { baseUrl: route, catalog });
     catalogBackoff.delete(route);
   } catch {
-    catalogBackoff.set(route, Date.now() + catalogFetchBackoffMs);
+    catalogBackoff.set(route, performance.now() + catalogFetchBackoffMs);
   }
   return catalogs.get(route)?.catalog;
 };

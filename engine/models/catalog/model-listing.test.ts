@@ -71,7 +71,7 @@ test("without one, a provider asks its vendor, where the proxy relays that", asy
 });
 
 test("callers share a fetch, and a route that failed is left alone for a while", async () => {
-  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.useFakeTimers({ toFake: ["performance"] });
   const [known] = await Promise.all([list("豆包"), list("百川")]);
   expect(known).toContain("doubao-seed-2-1-pro");
   expect(requested()).toEqual(["/ark/catalog"]);
@@ -81,7 +81,7 @@ test("callers share a fetch, and a route that failed is left alone for a while",
     [29_999, 2],
     [1, 3],
   ] as const) {
-    vi.setSystemTime(Date.now() + later);
+    vi.advanceTimersByTime(later);
     expect(await list("豆包")).toEqual(known);
     expect(requested()).toHaveLength(requests);
   }
