@@ -21,7 +21,7 @@ export const createClientAccessCheck = (
   { development = false, timeoutMs = 10_000, send }: ClientAccessOptions = {},
 ): (() => Promise<void>) => {
   const [firstRoute = baseUrl, secondRoute] = backendRoutes(baseUrl);
-  let passedUntil = 0;
+  let passedAt = Number.NEGATIVE_INFINITY;
   let running: Promise<void> | null = null;
 
   const ask = (route: string): Promise<Verdict> =>
@@ -38,11 +38,12 @@ export const createClientAccessCheck = (
     }
     if (verdict === "upgrade") throw new Error("UPGRADE_REQUIRED");
     if (verdict !== "allowed") throw new Error("CLIENT_VERSION_VERIFICATION_FAILED");
-    passedUntil = Date.now() + passTime;
+    passedAt = Date.now();
   };
 
   return async () => {
-    if (development || Date.now() < passedUntil) return;
+    // A clock that was set back must not make a pass last.
+    if (development || Math.abs(Date.now() - passedAt) < passTime) return;
     running ??= check().finally(() => {
       running = null;
     });

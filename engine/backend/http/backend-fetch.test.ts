@@ -158,6 +158,17 @@ test("a probe sent before a failure does not lift its penalty", async () => {
   expect(await routeTaken()).toBe("direct");
 });
 
+test("a route that was down is found again when the clock has been set back", async () => {
+  spoil("direct", "/health", { drop: "before", times: 1 });
+  setLatencies({ gateway: 100, direct: 200, relay: 9_000 });
+  expect(await routeTaken()).toBe("gateway");
+  vi.setSystemTime(Date.now() - 86_400_000);
+  await routeTaken();
+  spoil("gateway", rows, { drop: "before", times: 1 });
+  await routeTaken();
+  expect(await routeTaken()).toBe("direct");
+});
+
 const route = (latency: number, change: Partial<BackendRoute> = {}): BackendRoute => {
   return { url: "", latency, failedUntil: 0, generation: 0, eligible: true, ...change };
 };

@@ -99,7 +99,8 @@ export const createFailoverFetch = (options: FailoverOptions): typeof fetch => {
     if (path === null || !paths.test(path)) return await send(url, init);
 
     init.signal?.throwIfAborted();
-    if (!probing && now() - probedAt >= probeInterval) probeAll();
+    // A clock that was set back must not put the probes off, which also end penalties.
+    if (!probing && Math.abs(now() - probedAt) >= probeInterval) probeAll();
     // No longer than the probes' own time limit.
     if (!Number.isFinite(current.latency)) await untilAborted(firstHealthy, init.signal);
 

@@ -169,12 +169,25 @@ test.each([
   ["the user's own", own("openai")],
   ["the built-in", await builtIn("OpenAI")],
 ])("a model without reasoning is asked again without it by %s OpenAI", async (_, provider) => {
-  const { messages } = thanks;
-  expect((await client.generateModelTurn({ provider, modelId: "gpt-4o", messages })).text).toContain("welcome");
-  expect(network.faults.received().map(({ body }) => JSON.parse(body).reasoning)).toEqual([
-    { effort: "none" },
-    undefined,
-  ]);
+  const request = { provider, modelId: "gpt-4o", messages: thanks.messages };
+  expect((await client.generateModelTurn(request)).text).toContain("welcome");
+  const heard = await hear(client, { ...request, reasoningEffort: "off" });
+  expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("welcome") });
+  const once = [{ effort: "none" }, undefined];
+  expect(network.faults.received().map(({ body }) => JSON.parse(body).reasoning)).toEqual([...once, ...once]);
+});
+
+test("a page that is cited again and again is one source, and what is no page is none", async () => {
+  const cited = [
+    ["HTTPS://Tides.test", "Tides"],
+    ["https://tides.test/", "Again"],
+    ["javascript:alert(1)", "No page"],
+  ].map(([url, title]) => ({ type: "url_citation", start_index: 0, end_index: 4, url, title }));
+  const tokens = { input_tokens: 1, output_tokens: 1 };
+  const content = [{ type: "output_text", text: "At noon.", annotations: cited }];
+  answerOnce(200, { output: [{ type: "message", id: "m", role: "assistant", content }], usage: tokens });
+  const request = { provider: own("openai"), modelId: "gpt-6-luna", messages: thanks.messages };
+  expect((await client.generateModelTurn(request)).sources).toEqual([{ url: "https://tides.test/", title: "Tides" }]);
 });
 
 test("the user reads why the model proxy refuses", async () => {

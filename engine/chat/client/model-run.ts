@@ -13,7 +13,7 @@ import {
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
-import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import type { TokenUsage } from "#engine/shared/event-hub.ts";
 import { refusesReasoning } from "./model-errors.ts";
 import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "./model-turn.ts";
 import {
@@ -22,6 +22,7 @@ import {
   defaultReasoningEffort,
   type VendorOptions,
 } from "./reasoning-options.ts";
+import { type Citation, sourceLinks } from "./source-links.ts";
 
 // The client library comes with this file, so it is imported dynamically, when the first model is called.
 
@@ -38,13 +39,21 @@ export interface ModelRun {
 }
 
 export interface RunListeners {
+  /** Whether one of the others was called. */
+  readonly hasBegun: boolean;
   onText(text: string): void;
   onReasoning(text: string): void;
   onToolCall(): void;
 }
 
 /** Passes the answer on as it arrives. Its text is blank when nothing came that could be read. */
-export const streamRun = async (
+export const streamRun = (
+  run: ModelRun,
+  options: VendorOptions | undefined,
+  listeners: RunListeners,
+): Promise<ModelTurnResult> => unlessRefused(options, (accepted) => receiveStream(run, accepted, listeners), listeners);
+
+const receiveStream = async (
   run: ModelRun,
   options: VendorOptions | undefined,
   { onText, onReasoning, onToolCall }: RunListeners,
@@ -52,7 +61,7 @@ export const streamRun = async (
   const { stream } = streamText({ ...callSettings(run, options), maxRetries: 0, onError: ignore });
   let text = "";
   let usage: TokenUsage | undefined;
-  const sources: SourceLink[] = [];
+  const citations: Citation[] = [];
   for await (const part of stream) {
     switch (part.type) {
       case "text-delta":
@@ -66,7 +75,7 @@ export const streamRun = async (
         onToolCall();
         break;
       case "source":
-        sources.push(...sourceLinks([part]));
+        citations.push(part);
         break;
       case "finish":
         if (text && part.finishReason === "interrupted") throw new Error("The answer broke off");
@@ -78,17 +87,14 @@ export const streamRun = async (
         if (text || !isEmptyAnswer(part.error)) throw part.error;
     }
   }
-  return { text, usage, sources };
+  return { text, usage, sources: sourceLinks(citations) };
 };
 
 /** What the library makes of an answer without events, such as that of a service that does not stream. */
 const isEmptyAnswer = (error: unknown): boolean =>
   InvalidResponseDataError.isInstance(error) || NoOutputGeneratedError.isInstance(error);
 
-/**
- * The answer in one piece, with the reasoning that is wanted. Models without a choice refuse to be told, and are asked
- * again without.
- */
+/** The answer in one piece, with the reasoning that is wanted. */
 export const generateWithReasoning = (
   provider: ResolvedProviderConfig,
   modelId: string,
@@ -98,7 +104,7 @@ export const generateWithReasoning = (
 ): Promise<ModelTurnResult> => {
   const options = buildReasoningOptions(provider, modelId, thinkingOn, effort);
   return options
-    ? generateUnlessRefused(run, options)
+    ? generateRun(run, options)
     : generateWithArkThinking(provider, run, defaultReasoningEffort(thinkingOn, effort));
 };
 
@@ -106,25 +112,31 @@ export const generateWithArkThinking = (
   provider: ResolvedProviderConfig,
   run: ModelRun,
   effort: EffortChoice,
-): Promise<ModelTurnResult> => generateUnlessRefused(run, arkThinkingOptions(provider, effort));
+): Promise<ModelTurnResult> => generateRun(run, arkThinkingOptions(provider, effort));
 
-const generateUnlessRefused = async (run: ModelRun, options: VendorOptions | undefined): Promise<ModelTurnResult> => {
+const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise<ModelTurnResult> =>
+  unlessRefused(options, async (accepted) => {
+    const answer = await generateText({ ...callSettings(run, accepted), maxOutputTokens: run.maxOutputTokens });
+    return {
+      text: answer.text,
+      ...(answer.reasoningText && { reasoningText: answer.reasoningText }),
+      usage: tokenUsage(answer.usage),
+      sources: sourceLinks(answer.sources),
+    };
+  });
+
+/** Models without a choice refuse to be told how to reason. They are asked again without, unless the answer has begun. */
+const unlessRefused = async (
+  options: VendorOptions | undefined,
+  ask: (options?: VendorOptions) => Promise<ModelTurnResult>,
+  listeners?: RunListeners,
+): Promise<ModelTurnResult> => {
   try {
-    return await generateRun(run, options);
+    return await ask(options);
   } catch (error) {
-    if (!options || !refusesReasoning(error)) throw error;
-    return generateRun(run);
+    if (!options || listeners?.hasBegun || !refusesReasoning(error)) throw error;
+    return ask();
   }
-};
-
-const generateRun = async (run: ModelRun, options?: VendorOptions): Promise<ModelTurnResult> => {
-  const answer = await generateText({ ...callSettings(run, options), maxOutputTokens: run.maxOutputTokens });
-  return {
-    text: answer.text,
-    ...(answer.reasoningText && { reasoningText: answer.reasoningText }),
-    usage: tokenUsage(answer.usage),
-    sources: sourceLinks(answer.sources),
-  };
 };
 
 /** The turn's own tools as the library runs them. */
@@ -162,12 +174,3 @@ const libraryMessage = ({ role, content }: ChatMessage): ModelMessage => ({
 /** Three of the many counts that the library keeps. */
 const tokenUsage = ({ inputTokens, outputTokens, totalTokens }: LanguageModelUsage): TokenUsage | undefined =>
   inputTokens === undefined && outputTokens === undefined ? undefined : { inputTokens, outputTokens, totalTokens };
-
-interface LibrarySource {
-  readonly sourceType: "url" | "document";
-  readonly url?: string;
-  readonly title?: string | undefined;
-}
-
-const sourceLinks = (sources: readonly LibrarySource[]): readonly SourceLink[] =>
-  sources.flatMap(({ url, title }) => (url ? [{ url, ...(title && { title }) }] : []));

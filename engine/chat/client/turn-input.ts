@@ -8,6 +8,7 @@ import { errorStatus } from "./model-errors.ts";
 import type { ModelTurnRequest, ModelTurnResult } from "./model-turn.ts";
 import { builtInWebSearchTools } from "./provider-model.ts";
 import { isBuiltInArkProvider } from "./reasoning-options.ts";
+import { sourceLinks } from "./source-links.ts";
 
 /** What every candidate of a turn is asked with. */
 export interface TurnInput extends InstructedMessages {
@@ -45,7 +46,11 @@ const searchForTurn = async ({ provider, messages, abortSignal: signal }: ModelT
 /** The answer with what the search before it found and used. */
 export const withSearch = (answer: ModelTurnResult, search: ArkSearchResult | null): ModelTurnResult =>
   search
-    ? { ...answer, usage: sumUsage(answer.usage, search.usage), sources: [...search.sources, ...answer.sources] }
+    ? {
+        ...answer,
+        usage: sumUsage(answer.usage, search.usage),
+        sources: sourceLinks([...search.sources, ...answer.sources]),
+      }
     : answer;
 
 export const sumUsage = (first: TokenUsage | undefined, second: TokenUsage | undefined): TokenUsage | undefined =>

@@ -1,7 +1,7 @@
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
-import { parseUrl } from "#engine/shared/public-urls.ts";
 import { contentText } from "../message-text.ts";
+import { type Citation, sourceLinks } from "../source-links.ts";
 import { ArkResponsesIncompleteError, ArkResponsesStreamEndedError } from "./ark-errors.ts";
 import { createEventReader, type StreamParser } from "./event-stream.ts";
 
@@ -21,7 +21,7 @@ export const createResponsesStreamParser = (
 ): StreamParser<ArkResponsesOutcome> => {
   const text = createHeldText(onText);
   const reasoning = createHeldText(onReasoning);
-  const sources: SourceMap = new Map();
+  const citations: Citation[] = [];
   let usage: TokenUsage | undefined;
   let usedWebSearch = false;
   let isCompleted = false;
@@ -30,7 +30,7 @@ export const createResponsesStreamParser = (
     if (!isPlainObject(event)) return;
     if (event.error || failures.has(event.type)) throw new ArkResponsesIncompleteError();
     if (webSearchCallState(event).completed) usedWebSearch = true;
-    collectSources(sources, event);
+    collectCitations(citations, event);
     switch (event.type) {
       case "response.output_text.delta":
         text.add(contentText(event.delta));
@@ -66,7 +66,7 @@ export const createResponsesStreamParser = (
         text: text.whole(),
         reasoningText: reasoning.whole(),
         usage,
-        sources: [...sources.values()],
+        sources: sourceLinks(citations),
         usedWebSearch,
       };
     },
@@ -104,8 +104,8 @@ export const parseResponsesResult = (value: unknown): ArkResponsesOutcome => {
   const search = webSearchCallState(value);
   if (search.failed && !search.completed) throw new ArkResponsesIncompleteError();
   const output = objectsIn(value.output);
-  const sources: SourceMap = new Map();
-  collectSources(sources, value);
+  const citations: Citation[] = [];
+  collectCitations(citations, value);
   return {
     text:
       typeof value.output_text === "string"
@@ -113,7 +113,7 @@ export const parseResponsesResult = (value: unknown): ArkResponsesOutcome => {
         : textOfParts(output, "message", "content", (type) => type === "output_text"),
     reasoningText: textOfParts(output, "reasoning", "summary", (type) => (type ?? "summary_text") === "summary_text"),
     usage: readUsage(value.usage),
-    sources: [...sources.values()],
+    sources: sourceLinks(citations),
     usedWebSearch: search.completed,
   };
 };
@@ -169,23 +169,18 @@ const webSearchCallState = (value: unknown): { readonly completed: boolean; read
   };
 };
 
-/** By normalized address, in the order in which they were found. */
-type SourceMap = Map<string, SourceLink>;
+const citingMembers = ["annotation", "annotations", "content", "output", "item", "action", "sources", "response"];
 
-const sourceMembers = ["annotation", "annotations", "content", "output", "item", "action", "sources", "response"];
-
-/** Adds every web page that an event or a result cites. */
-const collectSources = (sources: SourceMap, value: unknown): void => {
-  if (Array.isArray(value)) for (const item of value) collectSources(sources, item);
+/** Adds whatever an event or a result cites. */
+const collectCitations = (citations: Citation[], value: unknown): void => {
+  if (Array.isArray(value)) for (const item of value) collectCitations(citations, item);
   if (!isPlainObject(value)) return;
-  addUrlSource(sources, value);
-  for (const member of sourceMembers) collectSources(sources, value[member]);
+  addCitation(citations, value);
+  for (const member of citingMembers) collectCitations(citations, value[member]);
 };
 
-const addUrlSource = (sources: SourceMap, citation: PlainObject): void => {
-  if (isPlainObject(citation.url_citation)) addUrlSource(sources, citation.url_citation);
+const addCitation = (citations: Citation[], citation: PlainObject): void => {
+  if (isPlainObject(citation.url_citation)) addCitation(citations, citation.url_citation);
   const { type = "url", url, title } = citation;
-  const address = typeof url === "string" && (type === "url" || type === "url_citation") ? parseUrl(url) : null;
-  if (!address || !/^https?:$/.test(address.protocol) || sources.has(address.href)) return;
-  sources.set(address.href, { url: address.href, ...(typeof title === "string" && { title }) });
+  if (typeof url === "string" && (type === "url" || type === "url_citation")) citations.push({ url, title });
 };
