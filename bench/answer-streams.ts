@@ -1,44 +1,103 @@
-import { createChatCompletionsParser } from "#engine/chat/client/ark/chat-parser.ts";
-import { createResponsesStreamParser } from "#engine/chat/client/ark/responses-parser.ts";
+import type { VendorForm } from "#emulators/models/forms/vendor-form.ts";
+import type { Answer } from "#emulators/models/mind/question.ts";
+import { noWait, unfold } from "#emulators/models/pace.ts";
+import { formsBySlug } from "#emulators/models/vendors.ts";
+import { createModelClient } from "#engine/chat/client/model-client.ts";
+import type { StreamedTurnRequest } from "#engine/chat/client/model-turn.ts";
+import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 
-/** Reading streamed answers in small pieces, as they arrive: one of four times the length should take four times as long. */
-const lengths = [50_000, 200_000] as const;
-const word = "潮汐 tides ";
-const arrivesIn = 100;
+/**
+ * Reading the streamed answers of every vendor: how much longer a character takes near the end of a long answer than near
+ * its start. It should take no longer.
+ */
+const characters = 100_000;
+const text = "潮汐由月亮和太阳的引力引起。The sea rises twice a day. ".repeat(characters / 40).slice(0, characters);
 
-const data = (event: object): string => `data: ${JSON.stringify(event)}\n\n`;
+interface Vendor {
+  readonly form: VendorForm | undefined;
+  readonly provider: Partial<ResolvedProviderConfig>;
+  readonly request?: Partial<StreamedTurnRequest>;
+}
 
-const streams = {
-  chat: (words: number) =>
-    data({ choices: [{ delta: { content: word } }] }).repeat(words) + data({ choices: [{ finish_reason: "stop" }] }),
-  search: (words: number) =>
-    data({ type: "response.web_search_call.completed" }) +
-    data({ type: "response.output_text.delta", delta: word }).repeat(words) +
-    data({ type: "response.completed", response: { output_text: word.repeat(words) } }),
+const builtInArk = { authMode: "bearer", webSearchModelIds: ["model"] } as const;
+const vendors: Readonly<Record<string, Vendor>> = {
+  OpenAI: { form: formsBySlug.openai[0], provider: { type: "openai" } },
+  Anthropic: { form: formsBySlug.anthropic[0], provider: { type: "anthropic" } },
+  Gemini: { form: formsBySlug.gemini[0], provider: { type: "google" } },
+  "OpenAI-compatible": { form: formsBySlug.kimi[0], provider: {} },
+  "built-in Ark": { form: formsBySlug.ark[0], provider: builtInArk },
+  "built-in Ark with a web search": {
+    form: formsBySlug.ark[1],
+    provider: builtInArk,
+    request: { modelId: "glm-5-2-260617", webSearch: true },
+  },
 };
-const parsers = { chat: createChatCompletionsParser, search: createResponsesStreamParser };
 
-const read = (kind: keyof typeof streams, words: number): number => {
-  const stream = streams[kind](words);
-  let shown = 0;
-  const started = performance.now();
-  const parser = parsers[kind](
-    (text) => {
-      shown += text.length;
+const writeEvents = async (form: VendorForm | undefined): Promise<readonly Uint8Array[]> => {
+  const search = { query: "tides", sources: [{ title: "Tide", url: "https://en.wikipedia.org/wiki/Tide" }] };
+  const usage = { input: 1, output: 1, thinking: 0 };
+  const answer: Answer = { thinking: "", search, text, toolCalls: [], finish: "stop", usage };
+  const question = { model: "model", system: "", turns: [], tools: [], webSearch: true, thinking: false };
+  const call = { question: { ...question, maxOutputTokens: null }, streamed: true };
+  const encoder = new TextEncoder();
+  const events: Uint8Array[] = [];
+  const moments = unfold(answer, noWait, new AbortController().signal);
+  for await (const event of form?.write(call, answer, moments) ?? []) events.push(encoder.encode(event));
+  return events;
+};
+
+const compareStartAndEnd = async ({ provider, request }: Vendor, events: readonly Uint8Array[]): Promise<number> => {
+  const answerOnDemand: typeof fetch = async () => {
+    const remaining = events.values();
+    const body = new ReadableStream<Uint8Array>({
+      pull: (controller) => {
+        const { done, value } = remaining.next();
+        if (done) controller.close();
+        else controller.enqueue(value);
+      },
+    });
+    return new Response(body, { headers: { "content-type": "text/event-stream" } });
+  };
+  const client = createModelClient({ webViewFetch: answerOnDemand, webViewXhr: null, interceptedTarget: () => null });
+  const times: number[] = [];
+  let length = 0;
+  await client.streamModelTurn({
+    provider: {
+      id: "own",
+      name: "Own",
+      type: "openai-compatible",
+      baseUrl: "https://models.example/v1",
+      apiKey: "a-key",
+      models: [],
+      fetch: answerOnDemand,
+      ...provider,
     },
-    () => undefined,
-  );
-  for (let start = 0; start < stream.length; start += arrivesIn) parser.push(stream.slice(start, start + arrivesIn));
-  const { text } = parser.finish();
-  const time = performance.now() - started;
-  if (text.length !== words * word.length || shown !== text.length) throw new Error("The answer is not whole");
-  return time;
+    modelId: "model",
+    messages: [{ role: "user", content: "Why do the tides rise?" }],
+    ...request,
+    callbacks: {
+      onDelta: (piece) => {
+        length += piece.length;
+        // The time at each tenth of the answer.
+        if (length >= ((times.length + 1) * characters) / 10) times.push(performance.now());
+      },
+      onDone: () => undefined,
+      onError: (error) => {
+        throw error;
+      },
+    },
+  });
+  const [first = 0, , third = 0] = times;
+  const [seventh = 0, , ninth = 0] = times.slice(6);
+  if (length !== characters) throw new Error(`The answer has ${length} characters`);
+  return (ninth - seventh) / (third - first);
 };
 
-for (const kind of ["chat", "search"] as const) {
-  for (const words of lengths) read(kind, words);
-  const [short, long] = lengths.map((words) => Math.min(...Array.from({ length: 5 }, () => read(kind, words))));
-  console.log(
-    `${kind} stream: ${long?.toFixed(0)} ms, ${((long ?? 0) / (short ?? 1)).toFixed(1)} times the shorter one`,
-  );
+for (const [name, vendor] of Object.entries(vendors)) {
+  const events = await writeEvents(vendor.form);
+  await compareStartAndEnd(vendor, events);
+  const ratios: number[] = [];
+  for (let run = 0; run < 5; run += 1) ratios.push(await compareStartAndEnd(vendor, events));
+  const ratio = ratios.sort((one, other) => one - other)[2] ?? 0;
+  console.log(`${name}: near the end, a character takes ${ratio.toFixed(2)} times as long as near the start`);
 }

@@ -2,16 +2,20 @@ import { fileURLToPath } from "node:url";
 import type { Browser, Page } from "playwright-core";
 import { build, type InlineConfig, type Rolldown } from "vite";
 import { launchBrowser } from "../tests/browser.ts";
-import type { CallTimes, ChatBench } from "./chat/browser-page.ts";
-import { compareStartAndEnd } from "./chat/stream-parsing.ts";
+import type { CallTimes, ChatBench, Strain } from "./chat/browser-page.ts";
 
 /**
  * A chat in a real browser, on a workspace of 5,000 cards: what a message takes on its way to the model and back, beside
- * the same call made with the client library alone; the page's longest task while three long answers arrive at once; when
- * the client library is loaded; and whether reading an answer becomes slower as it grows.
+ * the same call made with the client library alone; when the client library is loaded; and whether the page still draws
+ * and takes new messages while much is answered at once.
  */
 const rounds = 30;
-const longAnswers = { answers: 3, characters: 30_000, seconds: 12 };
+const piece = "潮汐由月亮引力引起。";
+const strains: Readonly<Record<string, Strain>> = {
+  "three long answers": { answers: 3, pieces: 3_000, piece, seconds: 12 },
+  "a hundred answers": { answers: 100, pieces: 100, piece, seconds: 10 },
+  "an answer of 20,000 letters, each by itself and all at once": { answers: 1, pieces: 20_000, piece: "t", seconds: 0 },
+};
 
 type Chunk = Rolldown.OutputChunk;
 
@@ -98,14 +102,13 @@ for (let round = 0; round < rounds; round += 1) {
 }
 compareTimes(times.engine, times.bare);
 
-const tasks = await page.evaluate(
-  ({ answers, characters, seconds }) => chatBench.longTasks(answers, characters, seconds),
-  longAnswers,
-);
-const longest = tasks.length > 0 ? `${Math.max(...tasks)} ms, in ${tasks.length} above 50 ms` : "under 50 ms";
-console.log(`${longAnswers.answers} answers of ${longAnswers.characters} characters at once: longest task ${longest}`);
-await browser.close();
-
-for (const [vendor, ratio] of await compareStartAndEnd()) {
-  console.log(`${vendor}: near the end of a long answer, a character takes ${ratio.toFixed(2)} times as long to read`);
+const calmSends: number[] = [];
+for (let round = 0; round < rounds; round += 1) calmSends.push(await page.evaluate(() => chatBench.timeSend()));
+for (const [name, strain] of Object.entries(strains)) {
+  const { longTasks, sends } = await page.evaluate((each) => chatBench.strain(each), strain);
+  const longest =
+    longTasks.length > 0 ? `${Math.max(...longTasks)} ms, ${longTasks.length} above 50 ms` : "under 50 ms";
+  const ratio = (median(sends) / median(calmSends)).toFixed(1);
+  console.log(`${name}: longest task ${longest}; a new message has its card after ${ratio} times the usual time`);
 }
+await browser.close();

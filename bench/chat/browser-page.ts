@@ -23,14 +23,14 @@ const question = "Why do the tides rise twice a day?";
 const baseUrl = "https://models.example/v1";
 const piece = "潮汐由月亮引力引起。";
 
-/** The network: every request is answered with so many pieces, one each few milliseconds. */
-let answer = { pieces: 3, everyMs: 0 };
+/** The network: every request is answered with so many pieces, evenly over the seconds. */
+let answer = { pieces: 3, piece, seconds: 0 };
 let requestedAt = 0;
 let firstByteAt = 0;
 
 globalThis.fetch = async () => {
   requestedAt = performance.now();
-  const { pieces, everyMs } = answer;
+  const { pieces, piece: content, seconds } = answer;
   const encoder = new TextEncoder();
   const say = (choice: object): Uint8Array =>
     encoder.encode(`data: ${JSON.stringify({ id: "1", model: "m", choices: [{ index: 0, ...choice }] })}\n\n`);
@@ -39,11 +39,11 @@ globalThis.fetch = async () => {
   const body = new ReadableStream<Uint8Array>(
     {
       pull: async (controller) => {
-        const early = started + sent * everyMs - performance.now();
+        const early = started + (sent / pieces) * seconds * 1_000 - performance.now();
         if (early > 0) await wait(early);
         if (sent === 0) firstByteAt = performance.now();
         sent += 1;
-        if (sent <= pieces) return controller.enqueue(say({ delta: { content: piece } }));
+        if (sent <= pieces) return controller.enqueue(say({ delta: { content } }));
         controller.enqueue(say({ delta: {}, finish_reason: "stop" }));
         controller.close();
       },
@@ -115,6 +115,14 @@ const openEngine = async () => {
       await engine.cancel(nodeId);
       return times;
     },
+    /** Until the new card is there, in milliseconds. */
+    timeSend: async (): Promise<number> => {
+      const started = performance.now();
+      const { nodeId } = await send();
+      const time = performance.now() - started;
+      await engine.cancel(nodeId);
+      return time;
+    },
   };
 };
 
@@ -132,42 +140,69 @@ const timeBareCall = async (): Promise<CallTimes> => {
   });
 };
 
-/** The longest tasks while so many long answers arrive at once. The browser tells only of those above 50 ms. */
-const longTasks = async (answers: number, characters: number, seconds: number): Promise<readonly number[]> => {
-  const tasks: number[] = [];
+/** Answers that come at the same time, each in so many pieces. */
+export interface Strain {
+  readonly answers: number;
+  readonly pieces: number;
+  readonly piece: string;
+  readonly seconds: number;
+}
+
+export interface Strained {
+  /** How long the page was busy at a stretch, in milliseconds. The browser tells only of more than 50. */
+  readonly longTasks: readonly number[];
+  /** How long new messages took until their cards were there. */
+  readonly sends: readonly number[];
+}
+
+/** Notes how long the page is busy at a stretch, until it is told to stop. */
+const watchLongTasks = async () => {
+  const longTasks: number[] = [];
   const observer = new PerformanceObserver((list) => {
-    tasks.push(...list.getEntries().map(({ duration }) => duration));
+    longTasks.push(...list.getEntries().map(({ duration }) => duration));
   });
   observer.observe({ type: "longtask" });
   await wait(0);
   const blockedUntil = performance.now() + 60;
   while (performance.now() < blockedUntil);
   await wait(100);
-  if (tasks.length === 0) throw new Error("The browser does not tell of long tasks");
-  tasks.length = 0;
-  const pieces = characters / piece.length;
-  answer = { pieces, everyMs: (seconds * 1_000) / pieces };
+  if (longTasks.length === 0) throw new Error("The browser does not tell of long tasks");
+  longTasks.length = 0;
+  return { longTasks, stop: () => observer.disconnect() };
+};
+
+const strain = async ({ answers, ...each }: Strain): Promise<Strained> => {
+  const { longTasks, stop } = await watchLongTasks();
+  answer = each;
   let running = answers;
   let length = 0;
-  const ended = new Promise<void>((done) => {
-    engine.events.on("nodeDone", ({ assistantMessage }) => {
-      length += assistantMessage.length;
-      running -= 1;
-      if (running === 0) done();
-    });
+  const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+  const stopListening = engine.events.on("nodeDone", ({ assistantMessage }) => {
+    length += assistantMessage.length;
+    running -= 1;
+    if (running === 0) end();
   });
   await Promise.all(Array.from({ length: answers }, engine.send));
-  await wait(seconds * 1_000 + 2_000);
+  const sends: number[] = [];
+  const until = performance.now() + (each.seconds + 2) * 1_000;
+  while (performance.now() < until) {
+    await wait(250);
+    sends.push(await engine.timeSend());
+  }
   // Readers would take minutes. With the app in the background, the rest goes out at once.
   sendWindowEvent("mossferry:app-active", false);
   await ended;
   await wait(100);
-  if (length !== answers * characters) throw new Error(`The answers have ${length} characters`);
-  observer.disconnect();
-  return tasks;
+  sendWindowEvent("mossferry:app-active", true);
+  stopListening();
+  stop();
+  const expected = answers * each.pieces * each.piece.length;
+  if (length !== expected) throw new Error(`The answers have ${length} characters instead of ${expected}`);
+  return { longTasks, sends };
 };
 
-const chatBench = { timeMessage: engine.timeMessage, timeBareCall, longTasks };
+const { timeMessage, timeSend } = engine;
+const chatBench = { timeMessage, timeSend, timeBareCall, strain };
 
 export type ChatBench = typeof chatBench;
 

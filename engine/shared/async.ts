@@ -1,5 +1,33 @@
 export const wait = (milliseconds: number): Promise<void> => new Promise((done) => setTimeout(done, milliseconds));
 
+const busyMs = 10;
+let busySince = 0;
+let pause: Promise<void> | null = null;
+
+/**
+ * For work in many small steps: awaited between them, it lets the page draw and take taps once such work has kept it busy
+ * for long enough. All of it takes its breaks together, so that they come as often however much there is.
+ */
+export const breathe = async (): Promise<void> => {
+  if (performance.now() - busySince < busyMs) return;
+  pause ??= nextTask().then(() => {
+    busySince = performance.now();
+    pause = null;
+  });
+  await pause;
+};
+
+/** Resolves once the page has had its turn. A timer may wait much longer: a second, in the background. */
+export const nextTask = (): Promise<void> =>
+  new Promise((done) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      done();
+    };
+    port2.postMessage(null);
+  });
+
 /** The value, or a failure with the message when there is none or only an empty text. */
 export const requireValue = <Value>(value: Value | null | undefined, message: string): Value => {
   if (value === null || value === undefined || value === "") throw new Error(message);

@@ -1,3 +1,4 @@
+import { nextTask } from "#engine/shared/async.ts";
 import {
   answerText,
   type CallHead,
@@ -102,17 +103,6 @@ export class PhoneHost {
     window.Capacitor?.fromNative?.(JSON.parse(message));
   }
 }
-
-/** Browsers make nested timers wait; a message to oneself comes at once. */
-const nextTask = (): Promise<void> =>
-  new Promise((done) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      done();
-    };
-    port2.postMessage(null);
-  });
 
 /** The bridge script writes a call's fields in this order. Its options may be very long, and are mostly not needed here. */
 const readHead = (message: string): CallHead | null => {

@@ -144,6 +144,15 @@ test("an answer that has begun is not begun again with another model", async () 
   expect(requests()).toBe(1);
 });
 
+test("an answer that comes all at once leaves the page time for a stop", async () => {
+  const event = `data: ${JSON.stringify({ choices: [{ delta: { content: "x" } }] })}\n\n`;
+  const burst = async () => new Response(event.repeat(20_000), { headers: { "content-type": "text/event-stream" } });
+  const stop = new AbortController();
+  const onWord = vi.fn().mockImplementationOnce(() => setTimeout(() => stop.abort()));
+  const request = { ...thanks, provider: { ...moonshot, fetch: burst }, abortSignal: stop.signal };
+  expect((await hear(client, request, onWord)).ends).toEqual(["AbortError"]);
+});
+
 test("a busy vendor is asked again for an answer in one piece, as it wishes", async () => {
   for (const status of [503, 429]) answerOnce(status, "Busy", { "retry-after-ms": "1" });
   expect((await client.generateModelTurn(thanks)).text).toContain("welcome");

@@ -12,6 +12,7 @@ import {
 } from "ai";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { breathe } from "#engine/shared/async.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
 import { refusesReasoning } from "./model-errors.ts";
@@ -63,6 +64,8 @@ const receiveStream = async (
   let usage: TokenUsage | undefined;
   const citations: Citation[] = [];
   for await (const part of stream) {
+    // An answer may have waited on its way, and come all at once.
+    await breathe();
     switch (part.type) {
       case "text-delta":
         text += part.text;

@@ -1,10 +1,12 @@
 import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
-import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 
 /** Calls models. Every failure comes back in words for the user. */
 export interface ModelClient {
+  /** Has what calls to the provider need loaded early. They need not wait for it. */
+  prepare(provider: ProviderConfig): void;
   /** Resolves when the turn is over, after exactly one of `onDone` and `onError`. Never fails. */
   streamModelTurn(request: StreamedTurnRequest): Promise<void>;
   generateModelTurn(request: ModelTurnRequest): Promise<ModelTurnResult>;

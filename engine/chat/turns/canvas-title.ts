@@ -1,20 +1,17 @@
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
-import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { ChatServices } from "./chat-services.ts";
 import type { FinalAnswer } from "./run-turn.ts";
+import type { SentMessage } from "./running-turn.ts";
 
 /** Names a canvas after its first turn, if nobody has named it. Without a usable title it keeps the one it has. */
 export const autoNameCanvas = async (
-  card: NodeView,
+  { card, replaceableTitle }: SentMessage,
   { text, provider }: Pick<FinalAnswer, "text" | "provider">,
   { repo, models, events }: Pick<ChatServices, "repo" | "models" | "events">,
   isStaged: () => boolean,
 ): Promise<void> => {
-  const currentTitle = card.parentId === null ? await repo.getPendingAutoCanvasName(card.canvasId) : null;
-  if (currentTitle === null) return;
-  const [firstCard] = await repo.getTree(card.canvasId);
-  if (firstCard?.id !== card.id) return;
+  if (replaceableTitle === null) return;
   const prompt = canvasTitlePrompt({
     userMessage: card.userMessage,
     assistantMessage: text,
@@ -23,7 +20,7 @@ export const autoNameCanvas = async (
   const answer = await models.generatePromptText({ provider, modelId: card.model, prompt, maxOutputTokens: 64 });
   const title = parseCanvasTitle(answer);
   if (title === null) return;
-  const canvas = await repo.commitAutoCanvasName(card.canvasId, currentTitle, title, card.id, () => !isStaged());
+  const canvas = await repo.commitAutoCanvasName(card.canvasId, replaceableTitle, title, card.id, () => !isStaged());
   if (canvas) events.emit("canvasUpdated", canvas);
 };
 

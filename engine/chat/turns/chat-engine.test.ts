@@ -221,7 +221,7 @@ test("a message that is refused leaves nothing behind", async () => {
   expect(await ask(chat, { parentId: "above", content: "", attachments })).toMatchObject({ status: "done" });
 });
 
-test("only the first card of a canvas names it", async () => {
+test("only the first message names its canvas", async () => {
   const generatePromptText = vi.fn(async () => "Tides");
   const chat = await openChat({ generatePromptText });
   const cards = await Promise.all([ask(chat, { content: "First" }), ask(chat, { content: "Second" })]);
@@ -232,16 +232,34 @@ test("only the first card of a canvas names it", async () => {
   );
 });
 
-test("a failure to save is told, and ends the turn all the same", async () => {
+test("a canvas is not named after its second message, even if the first is gone before the answer is there", async () => {
+  const generatePromptText = vi.fn(async () => "Tides");
+  const chat = await openChat({
+    generatePromptText,
+    streamModelTurn: async (request) => {
+      const [first, second] = await chat.repository.getTree("canvas");
+      if (!first || !second) return request.callbacks.onError(refusal);
+      await chat.repository.deleteSubtree(first.id);
+      await modelThatSays("The moon pulls.")(request);
+    },
+  });
+  expect(await ask(chat)).toMatchObject({ status: "error" });
+  expect(await ask(chat)).toMatchObject({ status: "done" });
+  expect(generatePromptText).not.toHaveBeenCalled();
+});
+
+test("a failure to save is told and ends the turn, and a stop saves what there was", async () => {
   const chat = await openChat({});
   const { services, engine } = chat;
   vi.spyOn(services.repo, "finishNode").mockRejectedValue(new Error("The disk is full"));
-  vi.spyOn(services.repo, "failNode").mockRejectedValue(new Error("The disk is still full"));
+  vi.spyOn(services.repo, "failNode").mockRejectedValueOnce(new Error("The disk is still full"));
   const { id: nodeId } = await ask(chat);
   const failure = { message: "The disk is full", cancelled: false, assistantMessage: "The moon pulls." };
   expect(chat.told.at(-1)).toEqual(["nodeError", expect.objectContaining({ nodeId, canvasId: "canvas", ...failure })]);
+  expect(chat.leases.size).toBe(0);
   await engine.cancel(nodeId);
-  expect([chat.leases.size, chat.told.filter(([name]) => name === "nodeError").length]).toEqual([0, 1]);
+  const saved = { status: "cancelled", assistantMessage: "The moon pulls." };
+  expect(await chat.repository.getNode(nodeId)).toMatchObject(saved);
 });
 
 test("code that cannot be read fails only the message that is about it", async () => {
@@ -291,4 +309,37 @@ test("a long answer is saved every now and then, also while it is still being sh
     [3_000, 30],
     [5_500, 40],
   ]);
+});
+
+test("unfinished answers are saved one at a time, however many there are, and never after their end", async () => {
+  vi.useFakeTimers();
+  const chat = await openChat({
+    streamModelTurn: async ({ callbacks }) => {
+      for (let count = 0; count < 50; count += 1) {
+        await new Promise((done) => setTimeout(done, 100));
+        callbacks.onDelta("The moon pulls. ");
+      }
+      callbacks.onDone("", undefined, []);
+    },
+  });
+  let saving = 0;
+  let mostAtOnce = 0;
+  let afterTheEnd = 0;
+  const finish = vi.spyOn(chat.services.repo, "finishNode");
+  const save = vi.spyOn(chat.services.repo, "updateAssistant").mockImplementation(async (nodeId) => {
+    if (finish.mock.calls.some(([id]) => id === nodeId)) afterTheEnd += 1;
+    saving += 1;
+    mostAtOnce = Math.max(mostAtOnce, saving);
+    await new Promise((done) => setTimeout(done, 500));
+    saving -= 1;
+    return true;
+  });
+  await Promise.all(Array.from({ length: 5 }, () => chat.engine.send(question)));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect({ mostAtOnce, afterTheEnd, finished: finish.mock.calls.length }).toEqual({
+    mostAtOnce: 1,
+    afterTheEnd: 0,
+    finished: 5,
+  });
+  expect(save.mock.calls.length).toBeGreaterThan(5);
 });

@@ -1,6 +1,6 @@
 import { logSyncDiagnostic, warnActionFailed } from "#engine/platform/diagnostics.ts";
-import { untilAborted } from "#engine/shared/async.ts";
-import { isAbortError } from "#engine/shared/errors.ts";
+import { createSerialQueue, untilAborted } from "#engine/shared/async.ts";
+import { isAbortError, messageOf } from "#engine/shared/errors.ts";
 import type { NodeErrorEvent } from "#engine/shared/event-hub.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { DeletionTurns } from "#engine/store/deletion-stager.ts";
@@ -22,6 +22,8 @@ export class ChatEngine implements DeletionTurns {
   readonly #services: ChatServices;
   /** By card. Whoever takes a turn out of here ends it, and nobody else: saves its card, tells of it, ends its lease. */
   readonly #turns = new Map<string, RunningTurn>();
+  /** Answers so far, saved one at a time: a new message is not to wait for those of a hundred other cards. */
+  readonly #partialSaves = createSerialQueue();
   /** The cards of each deletion that is announced and not yet decided. */
   readonly #stagedCards = new Map<string, ReadonlySet<string>>();
 
@@ -38,7 +40,7 @@ export class ChatEngine implements DeletionTurns {
       endLease = await beginBackgroundLease(platform);
       trace.mark("background_ready");
       const message = await createCard(request, this.#services, trace, (nodeId) => this.#isAwaitingDeletion(nodeId));
-      const turn = new RunningTurn(message, trace, endLease, this.#services);
+      const turn = new RunningTurn(message, trace, endLease, this.#services, this.#partialSaves);
       const nodeId = message.card.id;
       this.#turns.set(nodeId, turn);
       this.#run(turn).catch((error) => console.error("聊天任务结束失败", error));
@@ -98,18 +100,17 @@ export class ChatEngine implements DeletionTurns {
     const { trace, signal, reasoning } = turn;
     const { id, canvasId, thinkingEnabled } = turn.message.card;
     try {
-      const answer = await runTurn(turn, this.#services);
+      const answer = await runTurn(turn, this.#services).finally(() => turn.stopTexts());
       const { text, usage, sources } = answer;
       const saving = repo.finishNode(id, text, usage, sources, reasoning.text, thinkingEnabled);
       const isThere = await untilAborted(saving, signal);
       return () => isThere && this.#reportAnswer(turn, answer);
     } catch (error) {
-      turn.stopTexts();
       if (signal.aborted) return () => undefined;
       const cancelled = isAbortError(error);
       trace.finish(cancelled ? "cancelled" : "failed");
-      const message = error instanceof Error ? error.message : String(error);
-      return this.#saveFailure(turn, { canvasId, message: cancelled ? cancelledMessage : message, cancelled });
+      const message = cancelled ? cancelledMessage : messageOf(error);
+      return this.#saveFailure(turn, { canvasId, message, cancelled });
     }
   }
 
@@ -122,7 +123,7 @@ export class ChatEngine implements DeletionTurns {
     const reasoningMessage = turn.reasoning.text;
     events.emit("nodeDone", { nodeId, canvasId, parentId, assistantMessage, reasoningMessage, usage, sources });
     // A canvas can do without a new title.
-    autoNameCanvas(card, answer, this.#services, () => this.#isStaged(nodeId)).catch(() => undefined);
+    autoNameCanvas(turn.message, answer, this.#services, () => this.#isStaged(nodeId)).catch(() => undefined);
     memory.extractFromTurn({ nodeId, userMessage, assistantMessage });
   }
 
@@ -136,9 +137,13 @@ export class ChatEngine implements DeletionTurns {
       .failNode(nodeId, assistantMessage, message, cancelled, reasoningMessage, thinkingEnabled)
       .catch((error) => {
         warnActionFailed("保存中断的回答", error);
-        return true;
+        return null;
       });
-    return () => isThere && events.emit("nodeError", { nodeId, ...failure, assistantMessage, reasoningMessage });
+    return () => {
+      // The stored card still waits for its answer. A stop, once there is room again, saves what has come.
+      if (isThere === null) this.#turns.set(nodeId, turn);
+      if (isThere !== false) events.emit("nodeError", { nodeId, ...failure, assistantMessage, reasoningMessage });
+    };
   }
 
   #take(nodeId: string): RunningTurn | undefined {

@@ -15,7 +15,7 @@ export interface ChatServices {
   readonly memory: TurnMemory;
   readonly events: EventHub;
   readonly resolveProvider: (provider: ProviderConfig, trace: ChatTurnTrace) => Promise<ResolvedProviderConfig>;
-  readonly models: Pick<ModelClient, "streamModelTurn" | "generateModelTurn" | "generatePromptText">;
+  readonly models: Pick<ModelClient, "prepare" | "streamModelTurn" | "generateModelTurn" | "generatePromptText">;
   readonly platform: Pick<Platform, "http" | "chatBackground" | "writeDiagnostic">;
 }
 

@@ -91,6 +91,7 @@ const runInterrupted = async (course: (typeof courses)[number], interruption?: I
     });
   };
   const models: ChatServices["models"] = {
+    ...chat.services.models,
     streamModelTurn: ({ callbacks, abortSignal }) =>
       callModel(abortSignal, async () => {
         for (const piece of course === "one piece" ? [] : [text.slice(0, 9), text.slice(9)]) {

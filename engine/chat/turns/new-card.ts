@@ -1,6 +1,5 @@
 import { isEffortLevel, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
-import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { ChatServices } from "./chat-services.ts";
 import type { ChatTurnTrace } from "./chat-trace.ts";
 import type { SentMessage } from "./running-turn.ts";
@@ -31,16 +30,17 @@ export const createCard = async (
     if (parent?.canvasId !== canvasId) throw new Error("父节点不存在或不属于当前画布");
     if (await isAwaitingDeletion(parentId)) throw new Error(awaitingDeletionMessage);
   }
-  const card = await storeCard(request, services, trace);
+  services.models.prepare(provider);
+  const stored = await storeCard(request, services, trace);
   const webSearch = request.webSearch === true;
-  return { card, provider, webSearch, reasoningEffort, needsCodebases: codebaseIds.length > 0 };
+  return { ...stored, provider, webSearch, reasoningEffort, needsCodebases: codebaseIds.length > 0 };
 };
 
 const storeCard = async (
   request: ChatSendRequest,
   { repo, attachments, codebases }: ChatServices,
   trace: ChatTurnTrace,
-): Promise<NodeView> => {
+): Promise<Pick<SentMessage, "card" | "replaceableTitle">> => {
   const { canvasId, codebaseIds = [], attachments: picked = [], reasoningEffort } = request;
   let newCodebases: readonly string[] = [];
   let files: readonly StoredAttachment[] = [];
@@ -49,17 +49,22 @@ const storeCard = async (
     trace.mark("attachment_store_start");
     if (picked.length > 0) files = await attachments.storePicked(picked);
     trace.mark("node_create_start");
-    const card = await repo.createNode({
-      canvasId,
-      parentId: request.parentId,
-      userMessage: request.content,
-      model: request.model,
-      providerId: request.providerId,
-      thinkingEnabled: reasoningEffort ? isReasoningOn(reasoningEffort) : request.thinkingEnabled === true,
-      attachments: files,
-    });
+    // Asked for at once: of two messages to a new canvas, only the first finds it empty.
+    const [isFirst, title, card] = await Promise.all([
+      repo.isCanvasEmpty(canvasId),
+      repo.getPendingAutoCanvasName(canvasId),
+      repo.createNode({
+        canvasId,
+        parentId: request.parentId,
+        userMessage: request.content,
+        model: request.model,
+        providerId: request.providerId,
+        thinkingEnabled: reasoningEffort ? isReasoningOn(reasoningEffort) : request.thinkingEnabled === true,
+        attachments: files,
+      }),
+    ]);
     trace.mark("node_created", { nodeId: card.id });
-    return card;
+    return { card, replaceableTitle: isFirst ? title : null };
   } catch (error) {
     await Promise.allSettled([codebases?.rollbackCanvasAttach(canvasId, newCodebases), attachments.remove(files)]);
     throw error;

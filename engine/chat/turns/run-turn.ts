@@ -1,7 +1,7 @@
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
 import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
-import { untilAborted } from "#engine/shared/async.ts";
+import { untilAborted, withTimeout } from "#engine/shared/async.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 import { genericModelErrorMessage } from "../client/model-errors.ts";
@@ -32,7 +32,11 @@ export const runTurn = async (turn: RunningTurn, services: ChatServices): Promis
   const { repo, memory, platform } = services;
   const wait = <Result>(work: Promise<Result>): Promise<Result> => untilAborted(work, signal);
 
-  const provider = await withLoginTimeout(services.resolveProvider(message.provider, trace), signal);
+  const provider = await withTimeout(
+    () => wait(services.resolveProvider(message.provider, trace)),
+    loginLimitMs,
+    "登录连接准备超时，请检查网络后重试",
+  );
   trace.mark("provider_ready");
   trace.mark("history_start");
   const [settings, earlierTurns] = await wait(
@@ -60,25 +64,13 @@ export const runTurn = async (turn: RunningTurn, services: ChatServices): Promis
     webSearch,
     reasoningEffort,
     tools: codebase.tools,
-  });
+  }).finally(() => trace.mark("generation_end"));
   await wait(turn.drainTexts());
   return { ...answer, provider };
 };
 
+/** For getting the account ready, which may need the network. */
 const loginLimitMs = 30_000;
-
-/** For getting the account ready, which may need the network. The work itself is not stopped. */
-const withLoginTimeout = async <Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> => {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error("登录连接准备超时，请检查网络后重试")), loginLimitMs);
-  });
-  try {
-    return await untilAborted(Promise.race([work, limit]), signal);
-  } finally {
-    clearTimeout(timer);
-  }
-};
 
 interface CanvasCodebase {
   readonly context: string;
@@ -127,7 +119,6 @@ const askModel = async (
     answer.finish();
     if (!answer.isBlank) outcome = whole;
   }
-  trace.mark("generation_end");
   if (outcome instanceof Error) throw outcome;
   if (!answer.isBlank) return { text: answer.text, usage: outcome.usage ?? null, sources: outcome.sources };
   throw new Error(thinkingEnabled && reasoning.isBlank ? noThinkingMessage : genericModelErrorMessage);

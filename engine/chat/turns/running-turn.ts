@@ -1,5 +1,6 @@
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
+import type { SerialQueue } from "#engine/shared/async.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { ChatServices } from "./chat-services.ts";
 import { type ChatTurnTrace, watchChatRendered } from "./chat-trace.ts";
@@ -15,6 +16,8 @@ export interface SentMessage {
   readonly reasoningEffort: EffortChoice | undefined;
   /** The message is about imported code, and an answer without it would be worth nothing. */
   readonly needsCodebases: boolean;
+  /** What the canvas is called, if the message begins it and nobody has named it; else null. */
+  readonly replaceableTitle: string | null;
 }
 
 /** A card whose answer is being written. */
@@ -27,18 +30,22 @@ export class RunningTurn {
   readonly #rendered: ReturnType<typeof watchChatRendered>;
   readonly #stopper = new AbortController();
   readonly #repo: ChatServices["repo"];
+  readonly #partialSaves: SerialQueue;
   #savedAt = performance.now();
+  #isOver = false;
 
   constructor(
     message: SentMessage,
     trace: ChatTurnTrace,
     endLease: () => void,
     { repo, events }: Pick<ChatServices, "repo" | "events">,
+    partialSaves: SerialQueue,
   ) {
     this.message = message;
     this.trace = trace;
     this.endLease = endLease;
     this.#repo = repo;
+    this.#partialSaves = partialSaves;
     const nodeId = message.card.id;
     this.#rendered = watchChatRendered(trace, nodeId);
     this.answer = new StreamedText({
@@ -74,9 +81,11 @@ export class RunningTurn {
     this.trace.finish("cancelled");
   }
 
+  /** Nothing more is taken, shown or saved in part. */
   stopTexts(): void {
     this.answer.stop();
     this.reasoning.stop();
+    this.#isOver = true;
   }
 
   /** Resolves when the reader has seen everything. That may take minutes; the page may die meanwhile, so all is saved. */
@@ -100,6 +109,8 @@ export class RunningTurn {
   /** Nothing waits for it, and the next save makes up for one that fails. */
   #save(): void {
     const { id, thinkingEnabled } = this.message.card;
-    this.#repo.updateAssistant(id, this.answer.text, this.reasoning.text, thinkingEnabled).catch(() => undefined);
+    const save = async () =>
+      this.#isOver || this.#repo.updateAssistant(id, this.answer.text, this.reasoning.text, thinkingEnabled);
+    this.#partialSaves(save).catch(() => undefined);
   }
 }

@@ -1,3 +1,5 @@
+import { breathe } from "#engine/shared/async.ts";
+
 /** Takes a stream's decoded text in whatever pieces it arrives. */
 export interface StreamParser<Result> {
   push(text: string): void;
@@ -42,6 +44,7 @@ export const parseStream = async <Result>(
   const decoder = new TextDecoder();
   try {
     for (;;) {
+      await breathe();
       const { done, value } = await reader.read();
       signal?.throwIfAborted();
       parser.push(decoder.decode(value, { stream: !done }));

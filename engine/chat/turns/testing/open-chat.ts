@@ -93,6 +93,7 @@ export const modelThatSays =
   };
 
 const plainModels: ChatServices["models"] = {
+  prepare: () => undefined,
   streamModelTurn: modelThatSays("The moon pulls."),
   generateModelTurn: async () => ({ text: "", usage: undefined, sources: [] }),
   generatePromptText: async () => "",
