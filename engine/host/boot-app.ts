@@ -1,13 +1,17 @@
 import type { Platform } from "#engine/platform/platform.ts";
-// Loading it puts the stored theme on the page, which from then on follows the device.
-import "#engine/theme/theme.ts";
+import { createWorkspaceManager } from "./accounts/workspace-manager.ts";
 import { installNativeShell } from "./shell/native-shell.ts";
 import { installSafeAreaInsets } from "./shell/safe-area.ts";
 
 /** Brings the app up, step by step. The first step that fails ends it. */
-export const bootApp = async (platform: Platform): Promise<void> => {
+export const bootApp = async (platform: Platform, loadInterface?: () => Promise<unknown>): Promise<void> => {
   await installSafeAreaInsets(platform).catch((error: unknown) => {
     console.warn("Could not read native safe area", error);
   });
-  await installNativeShell(platform, { handleAppUrl: () => undefined, setAppActive: () => undefined });
+  const manager = await createWorkspaceManager(platform);
+  // Handles the link that opened the app, too: whoever just signed in finds their own workspace.
+  await installNativeShell(platform, manager);
+  await loadInterface?.();
+  // Last, so that nobody waits for accounts that they do not look at.
+  manager.startOtherAccounts();
 };

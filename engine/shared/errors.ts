@@ -61,3 +61,9 @@ export const isAbortError = (value: unknown): boolean =>
   value instanceof Error && (value.name === "AbortError" || value.message.includes("aborted"));
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** What was attempted, and why it failed, if the error says so. */
+export const prefixedError = (error: unknown, prefix: string): string => {
+  const message = messageOf(error);
+  return message ? `${prefix}：${message}` : prefix;
+};

@@ -2,17 +2,21 @@
  * Local storage as the app uses it: a convenience of this device. Where the page may not use it or it is full, nothing
  * is found and nothing is kept, and the app goes on.
  */
-export const pageStorage = {
+const tolerantStorage = (storage: () => Pick<Storage, "getItem" | "setItem">) => ({
   getItem(key: string): string | null {
     try {
-      return localStorage.getItem(key);
+      return storage().getItem(key);
     } catch {
       return null;
     }
   },
   setItem(key: string, value: string): void {
     try {
-      localStorage.setItem(key, value);
+      storage().setItem(key, value);
     } catch {}
   },
-};
+});
+
+export const pageStorage = tolerantStorage(() => localStorage);
+/** Outlives a reload of the page, but not the app. */
+export const sessionPageStorage = tolerantStorage(() => sessionStorage);

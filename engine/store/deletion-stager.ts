@@ -19,7 +19,7 @@ export interface DeletionServices {
   readonly repository: WorkspaceRepository;
   readonly turns: DeletionTurns;
   readonly attachments: { remove(attachments: readonly CardAttachment[]): Promise<void> };
-  readonly codebases: { detachCanvas(canvasId: string): Promise<void> };
+  readonly codebases: { detachCanvas(canvasId: string): Promise<void> } | null;
 }
 
 /** A deletion that was announced and can still be called off without a trace. */
@@ -125,7 +125,7 @@ export class DeletionStager {
       for (const [token, deletion] of this.#stagedAmong(deletedIds)) this.#endStaging(token, deletion, false);
       turns.abortForNodes(deletedIds);
       await attemptAction("清理已删除画布的本地附件", () => attachments.remove(files));
-      await attemptAction("清理已删除画布的 Codebase", () => codebases.detachCanvas(canvasId));
+      await attemptAction("清理已删除画布的 Codebase", () => codebases?.detachCanvas(canvasId));
     });
   }
 
@@ -185,7 +185,7 @@ export class DeletionStager {
     const files = snapshots.flatMap(({ nodes }) => nodes.flatMap((node) => node.attachments));
     if (files.length > 0) void attemptAction("清理撤销历史附件", () => attachments.remove(files));
     for (const { canvas } of snapshots) {
-      if (canvas) void attemptAction("清理已删除画布的 Codebase", () => codebases.detachCanvas(canvas.id));
+      if (canvas) void attemptAction("清理已删除画布的 Codebase", () => codebases?.detachCanvas(canvas.id));
     }
   }
 }

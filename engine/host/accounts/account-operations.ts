@@ -1,0 +1,173 @@
+import type { AuthService } from "#engine/backend/session/auth-service.ts";
+import type { AuthResult } from "#engine/backend/session/browser-login.ts";
+import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
+import { attemptAction } from "#engine/platform/diagnostics.ts";
+import { createSerialQueue } from "#engine/shared/async.ts";
+import { prefixedError } from "#engine/shared/errors.ts";
+import { sessionPageStorage } from "#engine/shared/page-storage.ts";
+import { parseUrl } from "#engine/shared/public-urls.ts";
+import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import type { Workspace } from "../workspace/workspace.ts";
+import type { AccountOperations } from "../workspace/workspace-services.ts";
+import { requestDiscarded } from "./account-guarded-api.ts";
+import type { AccountWorkspaces } from "./account-workspaces.ts";
+import { bindToSession } from "./bind-to-session.ts";
+
+const completedLoginKey = "mossferry-completed-login-state";
+
+/**
+ * Who is signed in, and whose workspace is on screen: both change here alone, in jobs of one queue, and after each job
+ * they are the same account.
+ */
+export class QueuedAccountOperations implements AccountOperations {
+  readonly #auth: AuthService;
+  readonly #workspaces: AccountWorkspaces;
+  readonly #inTurn = createSerialQueue();
+  readonly #noticesInTurn = createSerialQueue();
+  #revision = 0;
+
+  constructor(auth: AuthService, workspaces: AccountWorkspaces) {
+    this.#auth = auth;
+    this.#workspaces = workspaces;
+  }
+
+  /** Rises with every switch. What was asked for at an earlier one is no longer answered. */
+  get revision(): number {
+    return this.#revision;
+  }
+
+  /** Whatever is asked for meanwhile waits for the first workspace. */
+  start(open: () => Promise<Workspace>): Promise<void> {
+    return this.#inTurn(async () => {
+      this.#workspaces.begin(await open());
+      const problem = await this.#settle("start");
+      if (problem) this.#auth.recordAuthResult(problem);
+      await this.#workspaces.show(this.#workspaces.shown);
+    });
+  }
+
+  enqueue<Result>(job: () => Promise<Result>): Promise<Result> {
+    const revision = this.#revision;
+    return this.#inTurn(() => {
+      if (revision !== this.#revision) throw new Error(requestDiscarded);
+      return job();
+    });
+  }
+
+  switchTo(userId: string): Promise<void> {
+    return this.#inTurn(async () => {
+      if ((await this.#auth.userId()) === userId) return;
+      const { ok, message } = await this.#change(async () => {
+        await this.#auth.switchAccount(userId);
+        return { ok: true, message: "Switching accounts…" };
+      });
+      if (!ok) throw new Error(message);
+    });
+  }
+
+  signOut(): Promise<void> {
+    return this.enqueue(async () => {
+      const { sync, events } = this.#workspaces.shown.services;
+      await sync.pause();
+      try {
+        await this.#auth.signOut();
+        sendWindowEvent("mossferry:accounts-changed");
+        sync.resetStatus();
+      } catch (error) {
+        const message = prefixedError(error, "退出账号时清理安全会话失败");
+        events.emit("authResult", this.#auth.recordAuthResult({ ok: false, message }));
+        throw new Error(message);
+      } finally {
+        sync.resume();
+      }
+    });
+  }
+
+  forget(userId: string): Promise<void> {
+    return this.#inTurn(async () => {
+      await this.#auth.forgetAccount(userId);
+      sendWindowEvent("mossferry:accounts-changed");
+    });
+  }
+
+  openNotice(userId: string, notice: ConversationNotice): Promise<void> {
+    return this.#noticesInTurn(async () => {
+      const accounts = await this.#auth.accounts();
+      if (!accounts.some((account) => account.userId === userId)) return;
+      await this.switchTo(userId);
+      const { shown } = this.#workspaces;
+      if ((await shown.services.account.owner()) === userId) await shown.openNotice(notice);
+    });
+  }
+
+  /** Takes every link that opens the app for the way back from signing in. The phone may deliver one twice. */
+  openLink(url: string): Promise<void> {
+    return this.#inTurn(async () => {
+      const state = parseUrl(url)?.searchParams.get("state");
+      if (state && state === sessionPageStorage.getItem(completedLoginKey)) return;
+      const { shown } = this.#workspaces;
+      const result = await this.#change(async () => {
+        const login = await this.#auth.handleBrowserLoginCallback(url);
+        if (login.ok && state) sessionPageStorage.setItem(completedLoginKey, state);
+        return login;
+      }).catch((error) => ({ ok: false, message: prefixedError(error, "登录回调处理失败") }));
+      // After a switch the interface starts anew, and finds what the sign-in recorded.
+      if (shown !== this.#workspaces.shown) return;
+      shown.services.events.emit("authResult", this.#auth.recordAuthResult(result));
+    });
+  }
+
+  setAppActive(active: boolean): Promise<void> {
+    return this.#inTurn(() => this.#auth.setAppActive(active));
+  }
+
+  // What follows runs in jobs of the queue.
+
+  /** Fails only when the account's workspace cannot come on screen; then all is as before. */
+  async #change(change: () => Promise<AuthResult>): Promise<AuthResult> {
+    const { sync } = this.#workspaces.shown.services;
+    await sync.pause();
+    try {
+      const result = await change().catch((error) => ({ ok: false, message: prefixedError(error, "账号操作失败") }));
+      return result.ok ? ((await this.#settle("change")) ?? result) : result;
+    } finally {
+      sync.resume();
+    }
+  }
+
+  /** Whoever is signed in gets their own workspace on screen. Answers what stands in the way, or null. */
+  async #settle(moment: "start" | "change"): Promise<AuthResult | null> {
+    const { account, repo, sync } = this.#workspaces.shown.services;
+    const owner = await account.owner();
+    const userId = await this.#auth.userId();
+    if (owner && userId && owner !== userId) {
+      await this.#moveTo(userId, owner);
+      return null;
+    }
+    const problem = await bindToSession(this.#auth, repo, moment);
+    if (problem) sync.resetStatus();
+    return problem;
+  }
+
+  async #moveTo(userId: string, previousUserId: string): Promise<void> {
+    this.#revision += 1;
+    sendWindowEvent("mossferry:workspace-changing");
+    try {
+      await this.#workspaces.show(await this.#workspaces.workspaceOf(userId));
+    } catch (error) {
+      await this.#returnTo(previousUserId);
+      throw error;
+    } finally {
+      sendWindowEvent("mossferry:workspace-ready");
+    }
+  }
+
+  /** The account whose workspace is still on screen may have been signed out before; then nobody is signed in again. */
+  async #returnTo(userId: string): Promise<void> {
+    try {
+      await this.#auth.switchAccount(userId);
+    } catch {
+      await attemptAction("恢复原账号", () => this.#auth.signOut({ keepBlockedOnFailure: true }));
+    }
+  }
+}

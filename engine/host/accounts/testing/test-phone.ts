@@ -1,0 +1,196 @@
+import "fake-indexeddb/auto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { vi } from "vitest";
+import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
+import { createModelHost } from "#emulators/models/model-host.ts";
+import { noWait } from "#emulators/models/pace.ts";
+import { createNetwork, type InProcessNetwork } from "#emulators/network/in-process-network.ts";
+import { openTestDatabases } from "#emulators/phone/testing/open-sqlite.ts";
+import { createBrowserPlatform } from "#engine/platform/browser-platform.ts";
+import type {
+  LocalNotificationDriver,
+  NotificationAction,
+  SystemNotification,
+} from "#engine/platform/notification-drivers.ts";
+import { createMemorySecureStore } from "#engine/platform/secure-store.ts";
+import { onWindowEvent } from "#engine/shared/window-events.ts";
+import type { WorkspaceManager } from "../workspace-manager.ts";
+
+export interface World {
+  readonly backend: EmulatedBackend;
+  readonly network: InProcessNetwork;
+}
+
+export const openWorld = async (): Promise<World> => {
+  const backend = await createBackend({ pace: noWait });
+  return { backend, network: createNetwork([backend, createModelHost({ pace: noWait, standsInForVendors: true })]) };
+};
+
+export type Person = Awaited<ReturnType<EmulatedBackend["auth"]["accounts"]["create"]>>;
+
+/**
+ * A phone with the whole app on it but its interface, whose place the test takes with `api`. The app can be closed at any
+ * moment; databases, secure storage and notifications outlive it. Repeating timers stand still until the test moves them.
+ */
+export class TestPhone {
+  readonly secureStore = createMemorySecureStore();
+  /** Names of databases that cannot be opened now. */
+  readonly lockedDatabases = new Set<string>();
+  /** Those that lie on the phone, by id. */
+  readonly notifications = new Map<number, SystemNotification>();
+  /** What the interface was told of accounts since the app was started. */
+  readonly heard: string[] = [];
+
+  readonly #world: World;
+  #folder = newFolder();
+  #localStorage = memoryStorage();
+  #closing = new AbortController();
+  #manager: WorkspaceManager | null = null;
+  #openedPage = "";
+  #taps = new Set<(action: NotificationAction) => void>();
+
+  constructor(world: World) {
+    this.#world = world;
+  }
+
+  async start(): Promise<void> {
+    this.close();
+    this.#closing = new AbortController();
+    const { signal } = this.#closing;
+    const databases = openTestDatabases(this.#folder);
+    signal.addEventListener("abort", databases.close);
+
+    const { send } = untilClosed(signal, {
+      send: (input: RequestInfo | URL, init?: RequestInit) => {
+        const request = new Request(input, init);
+        return this.#world.network.fetch(request, { signal: AbortSignal.any([request.signal, signal]) });
+      },
+    });
+    installPage(send, this.#localStorage);
+    this.#hearAccounts();
+    // The theme looks at the page as soon as it is loaded.
+    const { createWorkspaceManager } = await import("../workspace-manager.ts");
+    const manager = await createWorkspaceManager({
+      ...createBrowserPlatform(),
+      name: "android",
+      native: true,
+      http: { webViewFetch: send, webViewXhr: null, interceptedTarget: () => null },
+      secureStore: untilClosed(signal, this.secureStore),
+      openSqlite: async (name) => {
+        if (this.lockedDatabases.has(name)) throw new Error(`${name} is locked`);
+        return untilClosed(signal, await databases.open(name));
+      },
+      openExternalUrl: async (url) => {
+        this.#openedPage = url;
+        return true;
+      },
+      localNotifications: this.#notificationDriver(),
+      writeDiagnostic: () => undefined,
+    });
+    this.#manager = manager;
+    manager.startOtherAccounts();
+    api.events.onAuthResult(({ message }) => this.heard.push(message));
+  }
+
+  /** As the system does it: at once, and whatever is at work ends where it is. */
+  close(): void {
+    this.#closing.abort();
+    this.#taps = new Set();
+    vi.clearAllTimers();
+  }
+
+  /** The app is deleted and installed anew. Phones keep the secure storage. */
+  reinstall(): void {
+    this.remove();
+    this.#folder = newFolder();
+    this.#localStorage = memoryStorage();
+  }
+
+  remove(): void {
+    this.close();
+    rmSync(this.#folder, { recursive: true });
+  }
+
+  /** Through the browser. Answers the link that leads back into the app, unless that was closed meanwhile. */
+  async signIn(person: Pick<Person, "id">, mode?: "add-account"): Promise<string> {
+    const { signal } = this.#closing;
+    await api.auth.startBrowserLogin(false, "en", mode);
+    const choice = new URLSearchParams({ account: person.id });
+    const answer = await this.#world.network.fetch(this.#openedPage, { method: "POST", body: choice });
+    const link = answer.headers.get("location") ?? "";
+    if (!signal.aborted) await this.openLink(link);
+    return link;
+  }
+
+  async openLink(link: string): Promise<void> {
+    await this.#manager?.handleAppUrl(link);
+  }
+
+  setActive(active: boolean): void {
+    this.#manager?.setAppActive(active);
+  }
+
+  tap({ extra }: Pick<SystemNotification, "extra">): void {
+    for (const tell of this.#taps) tell({ actionId: "tap", extra });
+  }
+
+  #notificationDriver(): LocalNotificationDriver {
+    const taps = this.#taps;
+    return {
+      permission: async () => "granted",
+      requestPermission: async () => "granted",
+      createChannel: null,
+      schedule: async (notification) => void this.notifications.set(notification.id, notification),
+      deliveredIds: async () => [...this.notifications.keys()],
+      onAction: async (listener) => {
+        taps.add(listener);
+        return () => taps.delete(listener);
+      },
+    };
+  }
+
+  #hearAccounts(): void {
+    this.heard.length = 0;
+    onWindowEvent("mossferry:workspace-changing", () => this.heard.push("changing"));
+    onWindowEvent("mossferry:workspace-ready", () => this.heard.push("ready"));
+  }
+}
+
+const newFolder = (): string => mkdtempSync(join(tmpdir(), "mossferry-app-"));
+
+/** The same methods, which never answer once the app is closed. */
+const untilClosed = <Methods extends object>(signal: AbortSignal, methods: Methods): Methods => {
+  const wrap =
+    (method: (...values: readonly unknown[]) => Promise<unknown>) =>
+    (...values: readonly unknown[]) =>
+      new Promise((resolve, reject) => {
+        if (signal.aborted) return;
+        method(...values).then(
+          (result) => signal.aborted || resolve(result),
+          (error) => signal.aborted || reject(error),
+        );
+      });
+  return Object.fromEntries(Object.entries(methods).map(([name, method]) => [name, wrap(method)])) as Methods;
+};
+
+/** What the engine knows of its page. Nobody looks at it, so that answers come as fast as they are written. */
+const installPage = (send: typeof fetch, localStorage: Pick<Storage, "getItem" | "setItem">): void => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const root = { dataset: {}, style: {}, lang: "" };
+  vi.stubGlobal("window", new EventTarget());
+  vi.stubGlobal(
+    "document",
+    Object.assign(new EventTarget(), { hidden: true, documentElement: root, querySelector: () => null }),
+  );
+  vi.stubGlobal("matchMedia", () => Object.assign(new EventTarget(), { matches: true }));
+  vi.stubGlobal("localStorage", localStorage);
+  vi.stubGlobal("sessionStorage", memoryStorage());
+  vi.stubGlobal("fetch", send);
+};
+
+const memoryStorage = (): Pick<Storage, "getItem" | "setItem"> => {
+  const texts = new Map<string, string>();
+  return { getItem: (key) => texts.get(key) ?? null, setItem: (key, text) => void texts.set(key, text) };
+};

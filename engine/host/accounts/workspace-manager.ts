@@ -1,0 +1,72 @@
+import { AuthService } from "#engine/backend/session/auth-service.ts";
+import { prepareSessionBinding } from "#engine/backend/session/session-binding.ts";
+import { attemptAction } from "#engine/platform/diagnostics.ts";
+import type { Platform } from "#engine/platform/platform.ts";
+import { onWindowEvent } from "#engine/shared/window-events.ts";
+import type { WorkspaceApi } from "../api/workspace-api.ts";
+import { OtherAccountNotices } from "../notifications/other-account-notices.ts";
+import type { ShellHooks } from "../shell/native-shell.ts";
+import { openAccountRecords } from "../workspace/account-records.ts";
+import { createWorkspace } from "../workspace/create-workspace.ts";
+import type { Workspace } from "../workspace/workspace.ts";
+import type { SharedServices } from "../workspace/workspace-services.ts";
+import { createAccountGuardedApi } from "./account-guarded-api.ts";
+import { QueuedAccountOperations } from "./account-operations.ts";
+import { AccountWorkspaces } from "./account-workspaces.ts";
+
+declare global {
+  /** The interface's way into the engine. */
+  var api: WorkspaceApi;
+}
+
+export interface WorkspaceManager extends ShellHooks {
+  /** From now on, all other accounts that are signed in sync and raise notices, too. */
+  startOtherAccounts(): void;
+}
+
+const refreshEveryMs = 30_000;
+
+/** Opens the workspace of whoever is signed in, and installs `api`. */
+export const createWorkspaceManager = async (platform: Platform): Promise<WorkspaceManager> => {
+  const auth = await AuthService.create(platform);
+  const workspaces = new AccountWorkspaces(auth, (userId) => openInBackground(shared, userId));
+  const accounts = new QueuedAccountOperations(auth, workspaces);
+  const otherAccounts = new OtherAccountNotices({
+    accounts: () => auth.accounts(),
+    settings: async (userId) => (await workspaces.workspaceOf(userId)).services.repo.getSettings(),
+    open: (userId, notice) => accounts.openNotice(userId, notice),
+  });
+  const shared: SharedServices = { platform, auth, accounts, otherAccounts };
+
+  await accounts.start(async () => createWorkspace(shared, await openAccountRecords(platform, await auth.userId())));
+  const api = createAccountGuardedApi(
+    () => workspaces.shown.api,
+    () => accounts.revision,
+  );
+  Object.defineProperty(globalThis, "api", { value: api, enumerable: true, configurable: true });
+
+  return {
+    handleAppUrl: (url) => accounts.openLink(url),
+    setAppActive: (active) => {
+      workspaces.setAppActive(active);
+      void accounts.setAppActive(active);
+    },
+    startOtherAccounts: () => {
+      const refresh = (): void => void attemptAction("后台账号同步", () => workspaces.refresh());
+      refresh();
+      onWindowEvent("mossferry:accounts-changed", refresh);
+      onWindowEvent("mossferry:workspace-ready", refresh);
+      setInterval(refresh, refreshEveryMs);
+    },
+  };
+};
+
+/** Fails when the records refuse the account. Whatever else keeps them from being bound to it, sync tries again. */
+const openInBackground = async (shared: SharedServices, userId: string): Promise<Workspace> => {
+  const records = await openAccountRecords(shared.platform, userId);
+  const binding = await prepareSessionBinding({ sessionUserId: async () => userId }, records.repo);
+  if (binding.status === "rejected") throw binding.error;
+  const workspace = await createWorkspace(shared, records);
+  workspace.background();
+  return workspace;
+};

@@ -1,0 +1,85 @@
+import { buildManagedProvider, type ManagedProvider } from "#engine/models/built-in/managed-providers.ts";
+import { arkVendorProviderIds, builtInProviderIds } from "#engine/models/built-in/provider-table.ts";
+import { fetchArkVendorModels, fetchBuiltInModels } from "#engine/models/catalog/model-listing.ts";
+import { attemptAction } from "#engine/platform/diagnostics.ts";
+import { timeoutSignal } from "#engine/shared/async.ts";
+import type { BundledModelLists } from "#engine/store/repository/model-cache-operations.ts";
+import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
+
+const listingLimitMs = 10_000;
+
+/** The models that the built-in providers offer, as last fetched. They are kept for the next start. */
+export class BuiltInCatalogs {
+  readonly #repo: WorkspaceRepository;
+  readonly #accessToken: () => Promise<string>;
+  #lists: BundledModelLists;
+  #refreshing: Promise<void> | null = null;
+
+  static async open(repo: WorkspaceRepository, accessToken: () => Promise<string>): Promise<BuiltInCatalogs> {
+    return new BuiltInCatalogs(repo, accessToken, await repo.getCachedBundledProviderModels());
+  }
+
+  private constructor(repo: WorkspaceRepository, accessToken: () => Promise<string>, lists: BundledModelLists) {
+    this.#repo = repo;
+    this.#accessToken = accessToken;
+    this.#lists = lists;
+  }
+
+  /** All built-in providers that this build can reach. */
+  providers(): readonly ManagedProvider[] {
+    return builtInProviderIds.map((id) => this.#provider(id)).filter(({ baseUrl }) => baseUrl !== "");
+  }
+
+  /** Asks every vendor anew; one that does not answer keeps its list. Fails only while nobody is signed in. */
+  refresh(): Promise<void> {
+    this.#refreshing ??= this.#refreshAll().finally(() => {
+      this.#refreshing = null;
+    });
+    return this.#refreshing;
+  }
+
+  /** Asks the vendor of one provider anew. A failure is meant for the user. */
+  async refreshModels(providerId: string): Promise<ManagedProvider> {
+    if (!builtInProviderIds.includes(providerId)) throw new Error("只有客户端内置 Provider 支持自动获取模型");
+    const token = await this.#accessToken();
+    if (arkVendorProviderIds.includes(providerId)) {
+      const found = await fetchArkVendorModels(token, timeoutSignal(listingLimitMs));
+      await this.#keep(arkLists(found));
+      if (!found.has(providerId)) throw new Error("该模型分类当前没有可用模型");
+    } else {
+      await this.#keep(await fetchList(providerId, token));
+    }
+    return this.#provider(providerId);
+  }
+
+  #provider(id: string): ManagedProvider {
+    return buildManagedProvider(id, this.#lists[id]);
+  }
+
+  async #refreshAll(): Promise<void> {
+    const token = await this.#accessToken();
+    const ownRoutes = builtInProviderIds.filter((id) => !arkVendorProviderIds.includes(id));
+    const outcomes = await Promise.allSettled([
+      fetchArkVendorModels(token, timeoutSignal(listingLimitMs)).then(arkLists),
+      ...ownRoutes.map((id) => fetchList(id, token)),
+    ]);
+    const found = outcomes.flatMap((outcome) => (outcome.status === "fulfilled" ? [outcome.value] : []));
+    if (found.length > 0) await this.#keep(Object.assign({}, ...found));
+    if (found.length < outcomes.length) {
+      console.warn("部分内置模型目录刷新失败，将保留上次成功缓存并在下次读取时重试");
+    }
+  }
+
+  async #keep(lists: BundledModelLists): Promise<void> {
+    this.#lists = { ...this.#lists, ...lists };
+    await attemptAction("保存内置模型目录缓存", () => this.#repo.saveCachedBundledProviderModels(lists));
+  }
+}
+
+const fetchList = async (providerId: string, token: string): Promise<BundledModelLists> => ({
+  [providerId]: await fetchBuiltInModels(providerId, token, timeoutSignal(listingLimitMs)),
+});
+
+/** The providers of the Ark route are listed together: one that has no models now is not among those found. */
+const arkLists = (found: ReadonlyMap<string, readonly string[]>): BundledModelLists =>
+  Object.fromEntries(arkVendorProviderIds.map((id) => [id, found.get(id) ?? []]));

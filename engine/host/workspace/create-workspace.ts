@@ -1,0 +1,85 @@
+import { SyncEngine } from "#engine/backend/sync/sync-engine.ts";
+import { createModelClient } from "#engine/chat/client/model-client.ts";
+import { MemoryManager } from "#engine/chat/memory/memory-manager.ts";
+import { ChatEngine } from "#engine/chat/turns/chat-engine.ts";
+import type { ChatTurnTrace } from "#engine/chat/turns/chat-trace.ts";
+import { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
+import { getLanguage, subscribeLanguage } from "#engine/language/language-store.ts";
+import { resolveBuiltInProvider } from "#engine/models/built-in/resolve-provider.ts";
+import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { EventHub } from "#engine/shared/event-hub.ts";
+import { DeletionStager } from "#engine/store/deletion-stager.ts";
+import { createWorkspaceApi } from "../api/workspace-api.ts";
+import { NotificationService } from "../notifications/notification-service.ts";
+import type { AccountRecords } from "./account-records.ts";
+import { BuiltInCatalogs } from "./built-in-catalogs.ts";
+import { announceRemoteTurn, announceTurns } from "./turn-notices.ts";
+import type { Workspace } from "./workspace.ts";
+import { createWorkspaceAccount } from "./workspace-account.ts";
+import { createLifecycle } from "./workspace-lifecycle.ts";
+import type { SharedServices, WorkspaceServices } from "./workspace-services.ts";
+
+/** Puts an account's engine together over its records. */
+export const createWorkspace = async (shared: SharedServices, records: AccountRecords): Promise<Workspace> => {
+  const services = await createServices(shared, records);
+  connectServices(services);
+  return { api: createWorkspaceApi(services), services, ...createLifecycle(services) };
+};
+
+/** Each service comes after those that it needs. */
+const createServices = async (shared: SharedServices, { repo, owner }: AccountRecords): Promise<WorkspaceServices> => {
+  const { platform, auth, accounts, otherAccounts } = shared;
+  const account = createWorkspaceAccount(auth, owner);
+  const catalogs = await BuiltInCatalogs.open(repo, () => account.accessToken());
+  const events = new EventHub();
+  // From here on nothing waits: a tap on a notification must not meet a workspace that nobody has put in its place yet.
+  const notifications = new NotificationService({
+    driver: platform.localNotifications,
+    overlay: platform.overlay,
+    settings: () => repo.getSettings(),
+    acceptsNotice: async (nodeId) => (await repo.getNode(nodeId)) !== undefined,
+    account: {
+      userId: account.userId,
+      open: (userId, notice) => accounts.openNotice(userId, notice),
+      notify: (userId, notice, volume) => otherAccounts.receive(userId, notice, volume),
+    },
+  });
+  const attachments = new AttachmentStore();
+  const models = createModelClient(platform.http);
+  const resolveProvider = (provider: ProviderConfig, trace?: ChatTurnTrace): Promise<ResolvedProviderConfig> =>
+    resolveBuiltInProvider(provider, () => account.accessToken(trace));
+  const memory = new MemoryManager({ repo, resolveProvider, generate: models.generatePromptText });
+  const context = { attachments, codebases: null };
+  const chat = new ChatEngine({ repo, ...context, memory, events, resolveProvider, models, platform });
+  const deletions = new DeletionStager({ repository: repo, turns: chat, ...context });
+  const sync = new SyncEngine({
+    ...{ repo, account, events, files: attachments, codebases: null, platform },
+    onRemoteNotice: (notice) => announceRemoteTurn({ repo, notifications }, notice),
+  });
+  return {
+    ...shared,
+    account,
+    repo,
+    events,
+    notifications,
+    attachments,
+    models,
+    resolveProvider,
+    chat,
+    deletions,
+    sync,
+    catalogs,
+  };
+};
+
+const connectServices = (services: WorkspaceServices): void => {
+  const { events, notifications, attachments, sync } = services;
+  attachments.setMissingRecovery((attachment) => sync.recoverAttachment(attachment));
+  announceTurns(services);
+  // A finished answer is to be on the other devices at once.
+  events.on("nodeDone", () => void sync.syncNow(true));
+  events.on("nodeError", () => void sync.syncNow(true));
+  const tellLanguage = (): void => notifications.api.setLanguage(getLanguage() === "en" ? "en" : "zh");
+  tellLanguage();
+  subscribeLanguage(tellLanguage);
+};

@@ -1,0 +1,38 @@
+import { type ConversationNotice, noticePreview } from "#engine/notices/conversation-notice.ts";
+import { noticeAllowed } from "#engine/notices/notice-rules.ts";
+import { attemptAction } from "#engine/platform/diagnostics.ts";
+import type { NodeView } from "#engine/store/records/record-views.ts";
+import type { WorkspaceServices } from "./workspace-services.ts";
+
+type NoticeServices = Pick<WorkspaceServices, "repo" | "notifications">;
+
+/** Tells the user of every turn that ends on this phone, unless they stopped it themselves. */
+export const announceTurns = ({
+  events,
+  repo,
+  notifications,
+}: NoticeServices & Pick<WorkspaceServices, "events">): void => {
+  events.on("nodeDone", ({ nodeId, assistantMessage }) => {
+    void attemptAction("发送完成通知", async () => {
+      const card = await repo.getNode(nodeId);
+      if (card?.status !== "done" || !card.assistantMessage.trim()) return;
+      await notifications.receive({ ...noticeOf(card), kind: "done", body: noticePreview(assistantMessage) });
+    });
+  });
+  events.on("nodeError", ({ nodeId, cancelled }) => {
+    void attemptAction("发送错误通知", async () => {
+      const card = cancelled ? undefined : await repo.getNode(nodeId);
+      if (card) await notifications.receive({ ...noticeOf(card), kind: "error" });
+    });
+  });
+};
+
+const noticeOf = ({ id, canvasId }: NodeView) => ({ id: `terminal:${id}`, nodeId: id, canvasId });
+
+/** Tells the user of a turn that ended on another device, as far as they want to know of it. */
+export const announceRemoteTurn = ({ repo, notifications }: NoticeServices, notice: ConversationNotice): void => {
+  void attemptAction("发送远程通知", async () => {
+    const { originPlatform, conversationMode } = notice;
+    if (noticeAllowed(await repo.getSettings(), originPlatform, conversationMode)) await notifications.receive(notice);
+  });
+};

@@ -1,0 +1,48 @@
+import type { Workspace } from "./workspace.ts";
+import type { WorkspaceServices } from "./workspace-services.ts";
+
+type Lifecycle = Omit<Workspace, "api" | "services">;
+
+/** What the services do while their workspace is on screen, in the background or at rest. */
+export const createLifecycle = ({
+  repo,
+  notifications,
+  sync,
+}: Pick<WorkspaceServices, "repo" | "notifications" | "sync">): Lifecycle => {
+  let isAppActive = true;
+
+  const work = (onScreen: boolean): void => {
+    notifications.setEnabled(true);
+    notifications.setWorkspaceActive(onScreen);
+    // The first call starts it, and any later one ends a pause.
+    sync.start();
+    sync.resume();
+  };
+
+  return {
+    show: () => {
+      work(true);
+      void notifications.preparePermission();
+    },
+    background: () => work(false),
+    pause: async () => {
+      notifications.setEnabled(false);
+      notifications.setWorkspaceActive(false);
+      await sync.pause();
+    },
+    setAppActive: (active) => {
+      // Sync takes every word of it for a return to the app.
+      if (active === isAppActive) return;
+      isAppActive = active;
+      notifications.setActive(active);
+      sync.setAppActive(active);
+    },
+    openNotice: async (notice) => {
+      const known = await repo.getNode(notice.nodeId);
+      const synced = sync.syncNow(true);
+      if (!known) await synced;
+      const card = known ?? (await repo.getNode(notice.nodeId));
+      if (card?.canvasId === notice.canvasId) notifications.openRemoteNotice(notice);
+    },
+  };
+};

@@ -1,0 +1,19 @@
+import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
+import type { WorkspaceApi } from "../api/workspace-api.ts";
+import type { WorkspaceServices } from "./workspace-services.ts";
+
+/** One account's engine. Until it is told otherwise, it behaves as the one on screen, but does not sync yet. */
+export interface Workspace {
+  readonly api: WorkspaceApi;
+  readonly services: WorkspaceServices;
+  /** The interface shows it. */
+  show(): void;
+  /** It syncs and raises notices while another one is on screen. */
+  background(): void;
+  /** It does nothing. Resolves when nothing is at work any more. */
+  pause(): Promise<void>;
+  /** Whether the app is in the foreground. */
+  setAppActive(active: boolean): void;
+  /** Opens the notice's card, once it is here. Nothing happens when the notice is out of date. */
+  openNotice(notice: ConversationNotice): Promise<void>;
+}
