@@ -16,8 +16,11 @@ interface Deletion extends RecordRef {
   readonly deletedAt: number;
 }
 
-export const latestDeletions = (draft: WorkspaceDraft, rows: readonly PulledRow[]): ReadonlyMap<string, number> =>
-  latestTimes(readDeletions(draft, rows), ({ deletedAt }) => deletedAt);
+/** When each record was last deleted elsewhere, by `keyOf`. */
+export type Deletions = ReadonlyMap<string, number>;
+
+export const latestDeletions = (rows: readonly PulledRow[]): Deletions =>
+  latestTimes(readDeletions(rows), ({ deletedAt }) => deletedAt);
 
 /** When the record was deleted, here or elsewhere; null when it never was. */
 export const deletionTime = ({ draft, deletions }: CloudMerge, entity: SyncedEntity, id: string): number | null => {
@@ -59,7 +62,8 @@ export const applyDeletionRecords = (
 ): readonly StaleRemoteTombstone[] => {
   const { draft } = merge;
   const stale: StaleRemoteTombstone[] = [];
-  for (const { entity, id, deletedAt: pulledAt } of readDeletions(draft, rows)) {
+  for (const { entity, id, deletedAt: pulledAt } of readDeletions(rows)) {
+    if (entity === "settings" && isLocalOnlySetting(draft.settings, id)) continue;
     draft.raiseClock(pulledAt);
     const local = draft.tombstone(entity, id);
     const deletedAt = Math.max(pulledAt, local?.deletedAt ?? 0);
@@ -131,14 +135,10 @@ const tombstoneAfter = (draft: WorkspaceDraft, nodeId: string, changedAt: number
   return stamp;
 };
 
-const readDeletions = (draft: WorkspaceDraft, rows: readonly PulledRow[]): readonly Deletion[] =>
+const readDeletions = (rows: readonly PulledRow[]): readonly Deletion[] =>
   rows.flatMap((row) => {
     const entity = syncedEntities.find((name) => name === row.entity);
     const id = textOf(row.entity_id);
-    const isForeign =
-      !entity ||
-      !id ||
-      isBuiltInProviderRow(entity, id) ||
-      (entity === "settings" && isLocalOnlySetting(draft.settings, id));
-    return isForeign ? [] : [{ entity, id, deletedAt: timeOf(row.deleted_at) }];
+    if (!entity || !id || isBuiltInProviderRow(entity, id)) return [];
+    return [{ entity, id, deletedAt: timeOf(row.deleted_at) }];
   });

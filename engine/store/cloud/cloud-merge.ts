@@ -9,7 +9,12 @@ import { expandModelPreferences, providerModelPairs, withSettings } from "../rec
 import { repairSettings } from "../records/settings-repair.ts";
 import type { Node, WorkspaceState } from "../records/workspace-state.ts";
 import { normalizeBuiltInDefaults } from "../repository/normalize-built-in-defaults.ts";
-import { applyDeletionRecords, latestDeletions, type StaleRemoteTombstone } from "./cloud-merge-deletions.ts";
+import {
+  applyDeletionRecords,
+  type Deletions,
+  latestDeletions,
+  type StaleRemoteTombstone,
+} from "./cloud-merge-deletions.ts";
 import { mergeKeyRows } from "./cloud-merge-keys.ts";
 import { mergeNodeRows } from "./cloud-merge-nodes.ts";
 import { acceptRemoteRow } from "./cloud-merge-rows.ts";
@@ -42,8 +47,7 @@ export interface CloudMerge {
   readonly draft: WorkspaceDraft;
   readonly keys: KeyChanges;
   readonly userId: string;
-  /** The latest pulled deletion of each record. */
-  readonly deletions: ReadonlyMap<string, number>;
+  readonly deletions: Deletions;
   /** Settings that are another device's own affair. */
   readonly blockedSettings: ReadonlySet<string>;
 }
@@ -51,12 +55,14 @@ export interface CloudMerge {
 /**
  * Merges what the cloud sent into the workspace. The later change of a record wins, a deletion wins over what is not newer
  * than it, and a finished answer over an unfinished one whatever the times. What is newer here is queued for upload.
+ * `deletions` may tell of more than the snapshot itself applies.
  */
 export const mergeCloudSnapshot = async (
   state: WorkspaceState,
   keys: KeyChanges,
   userId: string,
   snapshot: CloudSnapshot,
+  deletions = latestDeletions(snapshot.tombstones),
 ): Promise<Change<CloudMergeResult>> => {
   requireBinding(state, userId);
   const draft = new WorkspaceDraft(state);
@@ -64,7 +70,7 @@ export const mergeCloudSnapshot = async (
     draft,
     keys,
     userId,
-    deletions: latestDeletions(draft, snapshot.tombstones),
+    deletions,
     blockedSettings: blockedSettings(snapshot.settings),
   };
   for (const row of snapshot.canvases) acceptRemoteRow(merge, "canvases", row);

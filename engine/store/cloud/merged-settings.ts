@@ -10,6 +10,12 @@ import { type PulledRow, timeOf } from "./pulled-rows.ts";
 /** The settings that every device adds to. They are merged: no row ever replaces what another device wrote. */
 export type MergedSettingKey = "conversationReadReceipts" | "conversationInbox";
 
+/** How each is merged: the local value, the cloud's, and the time of each. */
+export const settingMergers = {
+  conversationReadReceipts: mergeReadReceiptValue,
+  conversationInbox: mergeInboxSetting,
+} as const satisfies Readonly<Record<MergedSettingKey, unknown>>;
+
 export const isMergedSettingKey = (key: string): key is MergedSettingKey =>
   key === "conversationReadReceipts" || key === "conversationInbox";
 
@@ -37,11 +43,7 @@ export const mergeSettingValue = (
   updatedAt: number,
 ): boolean => {
   const local = draft.settings[key];
-  const localTime = draft.settingsUpdatedAt[key] ?? 0;
-  const merged =
-    key === "conversationInbox"
-      ? mergeInboxSetting(local, value, localTime, updatedAt)
-      : mergeReadReceiptValue(local, value, localTime, updatedAt);
+  const merged = settingMergers[key](local, value, draft.settingsUpdatedAt[key] ?? 0, updatedAt);
   draft.setSetting(key, merged.value, merged.updatedAt);
   if (merged.upload) draft.enqueueOutbox("settings", key, merged.updatedAt);
   else draft.dropOutboxEntry("settings", key);

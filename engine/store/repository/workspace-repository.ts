@@ -5,6 +5,7 @@ import type { AttachmentIssue, CanvasView, SourceLink, TokenUsage } from "#engin
 import { bindToAccount, queueEverything } from "../cloud/account-binding.ts";
 import { type CloudMergeResult, type CloudSnapshot, mergeCloudSnapshot } from "../cloud/cloud-merge.ts";
 import type { CanvasRow, SettingRow } from "../cloud/cloud-row.ts";
+import { mergeInPortions } from "../cloud/merge-portions.ts";
 import * as receipts from "../cloud/merged-settings.ts";
 import type { PulledRow } from "../cloud/pulled-rows.ts";
 import * as sync from "../cloud/sync-snapshot.ts";
@@ -39,25 +40,31 @@ export class WorkspaceRepository {
   readonly #enqueue = createSerialQueue();
   /** Settles with the last write that reading waits for. */
   #written: Promise<unknown> = Promise.resolve();
-  /** What the storage holds too. */
   #state: WorkspaceState;
+  /** What the storage holds: the same, but for the repairs of a start until the first change after it. */
+  #stored: WorkspaceState;
 
-  private constructor(state: WorkspaceState, storage: StateStorage, vault: KeyVault) {
+  private constructor(state: WorkspaceState, stored: WorkspaceState, storage: StateStorage, vault: KeyVault) {
     this.#state = state;
+    this.#stored = stored;
     this.#storage = storage;
     this.#vault = vault;
   }
 
   static async open({ storage }: { readonly storage: StateStorage }, vault: KeyVault): Promise<WorkspaceRepository> {
-    const stored = await storage.load();
-    const state = await withKeyChanges(vault, async (keys) => {
-      const repaired = await repairOnOpen(stored, keys);
-      if (repaired !== stored) await storage.save(stored, repaired);
-      return repaired;
+    const loaded = await storage.load();
+    const { state, stored } = await withKeyChanges(vault, async (keys) => {
+      const repaired = await repairOnOpen(loaded, keys);
+      // The vault has changed with these. Every start makes all other repairs alike, and none has to wait for the first
+      // save, which writes the whole workspace.
+      const changesKeys =
+        repaired.providers !== loaded.providers || repaired.providerSecrets !== loaded.providerSecrets;
+      if (changesKeys) await storage.save(loaded, repaired);
+      return { state: repaired, stored: changesKeys ? repaired : loaded };
     });
     // Left by versions that kept keys for the built-in providers. Nothing waits for it.
     for (const id of [...builtInProviderIds, legacyBuiltInProviderId]) vault.deleteAll(id).catch(() => undefined);
-    return new WorkspaceRepository(state, storage, vault);
+    return new WorkspaceRepository(state, stored, storage, vault);
   }
 
   /** Sees all that was written before. A merge from the cloud may take long: reading does not wait for it. */
@@ -392,10 +399,14 @@ export class WorkspaceRepository {
     return this.read((state) => sync.getRemoteStartCanvas(state, userId, canvasId));
   }
 
-  applyCloudSnapshot(snapshot: CloudSnapshot, userId: string): Promise<CloudMergeResult> {
-    return this.#enqueue(() =>
-      this.#commitWithKeys((state, _, keys) => mergeCloudSnapshot(state, keys, userId, snapshot)),
-    );
+  /** The signal may end the merge of a large pull halfway; the next pull then brings the rest. */
+  applyCloudSnapshot(snapshot: CloudSnapshot, userId: string, signal?: AbortSignal): Promise<CloudMergeResult> {
+    return mergeInPortions(snapshot, async (portion, deletions) => {
+      signal?.throwIfAborted();
+      return this.#enqueue(() =>
+        this.#commitWithKeys((state, _, keys) => mergeCloudSnapshot(state, keys, userId, portion, deletions)),
+      );
+    });
   }
 
   #update(change: (state: WorkspaceState) => WorkspaceState): Promise<void> {
@@ -431,8 +442,9 @@ export class WorkspaceRepository {
     const { state, result } = await change(this.#state, at);
     if (state === this.#state) return result;
     const next = { ...state, lastMutationAt: Math.max(state.lastMutationAt, at) };
-    await this.#storage.save(this.#state, next);
+    await this.#storage.save(this.#stored, next);
     this.#state = next;
+    this.#stored = next;
     return result;
   }
 }

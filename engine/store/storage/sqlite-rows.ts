@@ -66,13 +66,20 @@ const columns: {
   },
 };
 
+/** Runs for every card at each start, so it makes nothing but the record's fields. */
 export const recordsFromRows = <Name extends RecordListName>(
   name: Name,
   rows: readonly SqliteRow[],
-): RecordLists[Name] =>
-  readRecords[name](
-    rows.map((row) => Object.fromEntries(Object.entries(columns[name]).map(([column, field]) => [field, row[column]]))),
+): RecordLists[Name] => {
+  const fieldsByColumn = Object.entries<string>(columns[name]);
+  return readRecords[name](
+    rows.map((row) => {
+      const fields: Record<string, unknown> = {};
+      for (const [column, field] of fieldsByColumn) fields[field] = row[column];
+      return fields;
+    }),
   );
+};
 
 export const stateFieldsFromRows = (settings: SqliteRow | undefined, metadata: SqliteRow | undefined): StateFields =>
   readStateFields({ ...plainObject(parseJson(metadata?.value_json)), settings: parseJson(settings?.value_json) });

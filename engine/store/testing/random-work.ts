@@ -1,0 +1,230 @@
+import { expect } from "vitest";
+import { isLocalOnlySetting, syncedSettingKeys } from "../records/settings.ts";
+import type { Node, WorkspaceState } from "../records/workspace-state.ts";
+import type { SubtreeSnapshot } from "../repository/card-subtrees.ts";
+import type { WorkspaceRepository } from "../repository/workspace-repository.ts";
+
+/** A device with somebody at work on it. */
+export interface WorkDevice {
+  repository: WorkspaceRepository;
+  /** The turns that run here. They end with a restart. */
+  readonly turns: Set<string>;
+  readonly undo: SubtreeSnapshot[];
+}
+
+/**
+ * What people do at random on the devices of one account, and the memory of it: once the devices have exchanged all, it
+ * tells whether something was lost or came back.
+ */
+export class RandomWork {
+  readonly random: () => number;
+  /** Every card ever made, as it was made. */
+  readonly #made = new Map<string, Pick<Node, "parentId" | "canvasId">>();
+  readonly #answers = new Map<string, string>();
+  readonly #changedAt = new Map<string, number>();
+  readonly #deletedAt = new Map<string, number>();
+
+  constructor(random: () => number) {
+    this.random = random;
+  }
+
+  async act(device: WorkDevice): Promise<void> {
+    await this.pick(actions)(this, device);
+  }
+
+  async endTurns(device: WorkDevice): Promise<void> {
+    while (device.turns.size > 0) await finishTurn(this, device);
+  }
+
+  /** The devices hold the same, with every finished answer and no deleted card. */
+  check(states: readonly WorkspaceState[]): void {
+    const [first, ...others] = states.map((state) => sharedContent(state, this.#deletedAt));
+    for (const other of others) expect(other).toEqual(first);
+    const cards = new Map(first?.nodes.map((node) => [node.id, node]));
+    for (const [id, answer] of this.#answers) {
+      const card = cards.get(id);
+      // What brings a deleted card back, an undo or a later change, has of it what its device had.
+      if (card && !this.#wasDeleted(id)) expect(card).toMatchObject({ status: "done", assistantMessage: answer });
+      if (!card) expect(this.#wasDeleted(id), `finished card ${id} vanished`).toBe(true);
+    }
+    for (const [id, deletedAt] of this.#deletedAt) {
+      // A merge may put a card a moment after its last change.
+      if (deletedAt > (this.#changedAt.get(id) ?? 0) + 5)
+        expect(cards.has(id), `deleted card ${id} is back`).toBe(false);
+    }
+  }
+
+  pick<Item>(items: readonly Item[]): Item {
+    return items[Math.floor(this.random() * items.length)] as Item;
+  }
+
+  noteMade(id: string, place: Pick<Node, "parentId" | "canvasId">): void {
+    this.#made.set(id, place);
+  }
+
+  noteAnswer(id: string, answer: string): void {
+    this.#answers.set(id, answer);
+  }
+
+  /** Notes the time that an action gave a card, so that it can be told which of two actions was the later one. */
+  async touch(device: WorkDevice, id: string): Promise<void> {
+    const updatedAt = await device.repository.read(({ nodes }) => nodes.find((node) => node.id === id)?.updatedAt ?? 0);
+    this.#changedAt.set(id, Math.max(updatedAt, this.#changedAt.get(id) ?? 0));
+  }
+
+  async noteDeleted(device: WorkDevice, ids: readonly string[]): Promise<void> {
+    const deletions = await device.repository.read((state) => state.tombstones);
+    for (const { id, deletedAt } of deletions) if (ids.includes(id)) this.#deletedAt.set(id, deletedAt);
+  }
+
+  #wasDeleted(id: string): boolean {
+    const card = this.#made.get(id);
+    if (!card) return false;
+    if (this.#deletedAt.has(id) || this.#deletedAt.has(card.canvasId)) return true;
+    return card.parentId !== null && this.#wasDeleted(card.parentId);
+  }
+}
+
+type Action = (work: RandomWork, device: WorkDevice) => Promise<unknown>;
+
+const createCanvas: Action = (_, { repository }) => repository.createCanvas("Canvas");
+
+const startTurn: Action = async (work, device) => {
+  const canvas = work.pick(await device.repository.listCanvases());
+  if (!canvas) return;
+  const cards = await device.repository.getTree(canvas.id);
+  const parentId = work.random() < 0.7 ? (work.pick(cards)?.id ?? null) : null;
+  const card = { canvasId: canvas.id, parentId, userMessage: "Question", model: "m", providerId: "p" };
+  const { id } = await device.repository.createNode(card);
+  work.noteMade(id, { canvasId: canvas.id, parentId });
+  device.turns.add(id);
+  await work.touch(device, id);
+};
+
+const saveAnswerSoFar: Action = async (work, device) => {
+  const id = work.pick([...device.turns]);
+  if (id && (await device.repository.updateAssistant(id, "Half an ans"))) await work.touch(device, id);
+};
+
+const finishTurn: Action = async (work, device) => {
+  const id = work.pick([...device.turns]);
+  if (!id) return;
+  device.turns.delete(id);
+  const answer = `Answer ${id}`;
+  if (!(await device.repository.finishNode(id, answer, { totalTokens: 5 }, []))) return;
+  work.noteAnswer(id, answer);
+  await work.touch(device, id);
+};
+
+const stopTurn: Action = async (work, device) => {
+  const id = work.pick([...device.turns]);
+  if (!id) return;
+  device.turns.delete(id);
+  if (await device.repository.failNode(id, "Half", "Failed", work.random() < 0.5)) await work.touch(device, id);
+};
+
+const moveCard: Action = async (work, device) => {
+  const card = work.pick(await device.repository.read(({ nodes }) => nodes));
+  if (!card) return;
+  await device.repository.updatePosition(card.id, Math.floor(work.random() * 100), 0);
+  await work.touch(device, card.id);
+};
+
+const deleteCard: Action = async (work, device) => {
+  const card = work.pick(await device.repository.read(({ nodes }) => nodes));
+  if (!card) return;
+  device.undo.push(await device.repository.snapshotSubtree(card.id, true));
+  const deleted = await device.repository.deleteSubtree(card.id, true);
+  // The canvas goes with its last card.
+  await work.noteDeleted(device, [card.canvasId, ...deleted]);
+};
+
+const undoDeletion: Action = async (work, device) => {
+  const snapshot = device.undo.pop();
+  const restored = snapshot ? await device.repository.restoreSubtree(snapshot).catch(() => []) : [];
+  for (const { id } of restored) await work.touch(device, id);
+};
+
+const deleteCanvas: Action = async (work, device) => {
+  const canvas = work.pick(await device.repository.listCanvases());
+  if (!canvas || work.random() < 0.7) return;
+  await work.noteDeleted(device, [canvas.id, ...(await device.repository.deleteCanvas(canvas.id))]);
+};
+
+const changeMemories: Action = async (work, { repository }) => {
+  const canvas = work.pick(await repository.listCanvases());
+  const memory = work.pick(await repository.listMemories());
+  if (canvas && (!memory || work.random() < 0.4)) await repository.addMemory(canvas.id, "A fact");
+  else if (memory && work.random() < 0.7) await repository.updateMemory(memory.id, `Fact ${work.random()}`);
+  else if (memory) await repository.deleteMemory(memory.id);
+};
+
+const changeSettings: Action = async (work, { repository }) => {
+  const card = work.pick(await repository.read(({ nodes }) => nodes));
+  await repository.setSettings(
+    work.pick([
+      { theme: work.pick(["light", "dark", "system"] as const) },
+      { systemPrompt: `Prompt ${Math.floor(work.random() * 9)}` },
+      { defaultProviderId: "an-own-provider", defaultModel: "m" },
+      card ? { conversationReadReceipts: { [card.id]: true as const } } : {},
+      card ? { flaggedCards: { [card.id]: true } } : {},
+    ]),
+  );
+};
+
+const changeProviders: Action = async (work, device) => {
+  const { repository } = device;
+  const provider = work.pick(await repository.listProviders());
+  const baseUrl = `https://${work.pick(["one", "two"])}.example`;
+  const request = { type: "openai", name: "Own", baseUrl, models: ["m"] } as const;
+  if (!provider) await repository.saveProvider({ ...request, apiKey: `key ${work.random()}` });
+  else if (work.random() < 0.2) {
+    await repository.deleteProvider(provider.id);
+    await work.noteDeleted(device, [provider.id]);
+  } else
+    await repository.saveProvider({
+      ...request,
+      id: provider.id,
+      apiKey: work.pick([null, "", `key ${work.random()}`]),
+    });
+};
+
+const often = (action: Action, times: number): readonly Action[] => Array.from({ length: times }, () => action);
+
+const actions: readonly Action[] = [
+  ...often(startTurn, 6),
+  ...often(finishTurn, 4),
+  ...often(moveCard, 2),
+  createCanvas,
+  saveAnswerSoFar,
+  stopTurn,
+  deleteCard,
+  undoDeletion,
+  deleteCanvas,
+  changeMemories,
+  changeSettings,
+  changeProviders,
+];
+
+/**
+ * All that devices of one account share, in an order that does not depend on how it came. The key of a provider that was
+ * deleted leaves the cloud at once: when a later change keeps the provider, only the device of that change may have it.
+ */
+const sharedContent = (state: WorkspaceState, deleted: ReadonlyMap<string, number>) => ({
+  canvases: byId(state.canvases.map(({ autoNamePending: _, ...canvas }) => canvas)),
+  nodes: byId(state.nodes),
+  providers: byId(state.providers.map((one) => ({ ...one, hasKey: one.hasKey && !deleted.has(one.id) }))),
+  memories: byId(state.memories),
+  keys: state.providerSecrets
+    .filter(({ hasKey, providerId }) => hasKey && !deleted.has(providerId))
+    .map(({ providerId: id, scope, updatedAt }) => ({ id, scope, updatedAt }))
+    .sort((one, other) => (one.id < other.id ? -1 : 1)),
+  settings: Object.fromEntries(
+    syncedSettingKeys
+      .filter((key) => !isLocalOnlySetting(state.settings, key))
+      .map((key) => [key, state.settings[key]]),
+  ),
+});
+
+const byId = <Row extends { readonly id: string }>(rows: readonly Row[]): readonly Row[] =>
+  rows.toSorted((one, other) => (one.id < other.id ? -1 : 1));
