@@ -1,0 +1,117 @@
+import type { SessionStore } from "#engine/platform/secure-store.ts";
+import { directBackendUrl } from "#engine/shared/build-settings.ts";
+import {
+  isCurrentSessionRecord,
+  parseStoredSession,
+  type SessionRecord,
+  sameSession,
+  serializeSession,
+} from "./session-record.ts";
+
+export const activeSessionKey = "auth_oauth_session_v1";
+/** Every account signed in on this device, the active one included. */
+export const accountsKey = `${activeSessionKey}:accounts-v1`;
+
+const projectReference = directBackendUrl.replace(/^https?:\/\//, "").split(".")[0];
+/** Where earlier versions of the app kept their one session. */
+export const legacySessionKeys = [`sb-${projectReference}-auth-token`, "sb-mossferry-auth-auth-token"] as const;
+
+/** By user id, in the order in which they first signed in. */
+export type Accounts = Map<string, SessionRecord>;
+
+/**
+ * The sessions in the phone's secure storage. A phone may confirm a write and forget it, so everything written or removed
+ * is read again before it counts. What is stored never appears in an error.
+ */
+export class StoredSessions {
+  readonly #store: SessionStore;
+
+  constructor(store: SessionStore) {
+    this.#store = store;
+  }
+
+  /** The active session, from wherever this or an earlier version of the app has left it. */
+  async findActive(): Promise<{ readonly session: SessionRecord; readonly isInPlace: boolean } | null> {
+    for (const key of [activeSessionKey, ...legacySessionKeys]) {
+      const text = await this.#store.getItem(key);
+      const stored = parseStoredSession(text);
+      if (!stored) continue;
+      // The list is always written first. An app that was closed in between left the newer session there alone.
+      const session = listedSession(await this.#store.getItem(accountsKey), stored.userId) ?? stored;
+      const isInPlace = key === activeSessionKey && isCurrentSessionRecord(text) && sameSession(session, stored);
+      return { session, isInPlace };
+    }
+    return null;
+  }
+
+  async readAccounts(): Promise<Accounts> {
+    return parseAccounts(await this.#store.getItem(accountsKey));
+  }
+
+  async writeAccounts(accounts: Accounts): Promise<void> {
+    const text = JSON.stringify([...accounts.values()].map(serializeSession));
+    await this.#store.setItem(accountsKey, text);
+    if ((await this.#store.getItem(accountsKey)) !== text) throw new Error("Unable to save accounts securely");
+  }
+
+  async writeActive(session: SessionRecord): Promise<void> {
+    const text = serializeSession(session);
+    await this.#store.setItem(activeSessionKey, text);
+    if ((await this.#store.getItem(activeSessionKey)) !== text) {
+      throw new Error("OAuth session storage did not preserve the complete rotated session");
+    }
+  }
+
+  /** Removes the active session and whatever could take its place at the next start. */
+  async removeActive(): Promise<void> {
+    await inspectAll([activeSessionKey, ...legacySessionKeys], (key) => this.#remove(key));
+  }
+
+  /** Removes what earlier versions left of a session that has found its new place. */
+  async removeLegacyCopies(session: SessionRecord): Promise<void> {
+    await inspectAll(legacySessionKeys, async (key) => {
+      if (sameSession(parseStoredSession(await this.#store.getItem(key)), session)) await this.#remove(key);
+    });
+  }
+
+  async #remove(key: string): Promise<void> {
+    await this.#store.removeItem(key);
+    if ((await this.#store.getItem(key)) !== null) throw new Error(`OAuth session storage did not remove ${key}`);
+  }
+}
+
+const parseAccounts = (text: string | null): Accounts => {
+  const accounts: Accounts = new Map();
+  for (const entry of text ? parseList(text) : []) {
+    const session = typeof entry === "string" ? parseStoredSession(entry) : null;
+    if (!session) throw new Error("Invalid saved account");
+    accounts.set(session.userId, session);
+  }
+  return accounts;
+};
+
+const parseList = (text: string): readonly unknown[] => {
+  try {
+    const entries: unknown = JSON.parse(text);
+    if (Array.isArray(entries)) return entries;
+  } catch {
+    // The parser's own error quotes the text, tokens included.
+  }
+  throw new Error("Invalid saved accounts");
+};
+
+/** A damaged list must not keep the active account from working. */
+const listedSession = (text: string | null, userId: string): SessionRecord | undefined => {
+  try {
+    return parseAccounts(text).get(userId);
+  } catch {
+    return undefined;
+  }
+};
+
+/** Goes through all keys, whatever becomes of one, and fails with the first failure. */
+const inspectAll = async (keys: readonly string[], inspect: (key: string) => Promise<void>): Promise<void> => {
+  for (const outcome of await Promise.allSettled(keys.map(inspect))) {
+    if (outcome.status === "rejected") throw outcome.reason;
+  }
+};

@@ -1,0 +1,107 @@
+import { withTimeout } from "#engine/shared/async.ts";
+import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
+import { isTokenOf, type SessionRecord, sessionFromTokenResponse } from "./session-record.ts";
+import type { TokenTrace } from "./token-trace.ts";
+
+/** The backend as the sign-in road sees it. */
+export interface TokenBackend {
+  readonly baseUrl: string;
+  readonly apiKey: string;
+  readonly clientId: string;
+  readonly fetch: typeof fetch;
+  /** The clock in milliseconds. */
+  readonly now: () => number;
+}
+
+/** A session could not be refreshed, and its old token has expired. */
+export class OAuthSessionRefreshError extends Error {
+  override readonly name = "OAuthSessionRefreshError";
+}
+
+/**
+ * Trades a session for the next one of the same account; null when the backend has ended it. Any other outcome is an
+ * `OAuthSessionRefreshError` that leaves open whether the backend has acted.
+ */
+export const requestNextSession = async (
+  session: SessionRecord,
+  backend: TokenBackend,
+  trace: TokenTrace,
+): Promise<SessionRecord | null> => {
+  const { ok, status, body } = await postRefresh(session, backend, trace).catch((cause) => {
+    throw new OAuthSessionRefreshError("Unable to reach the OAuth token endpoint", { cause });
+  });
+  if (!body) throw new OAuthSessionRefreshError("OAuth token endpoint returned an invalid response");
+  if (!ok) {
+    if (isSessionEnded(status, body)) return null;
+    throw new OAuthSessionRefreshError(refusalText(body) ?? `OAuth refresh failed with HTTP ${status}`);
+  }
+  const clientId = session.refreshMode === "oauth" ? session.clientId || backend.clientId : null;
+  const next = sessionFromTokenResponse(body, backend.now(), session, clientId);
+  // A proxy that mixes up two answers must not sign one account in as the other.
+  if (next?.userId !== session.userId || !isTokenOf(session.userId, next.accessToken)) {
+    throw new OAuthSessionRefreshError("OAuth token response is incomplete");
+  }
+  return next;
+};
+
+const postRefresh = async (
+  { refreshMode, refreshToken, clientId }: SessionRecord,
+  backend: TokenBackend,
+  trace: TokenTrace,
+): Promise<TokenAnswer> => {
+  if (refreshMode === "oauth") {
+    const client_id = clientId || backend.clientId;
+    if (!client_id) throw new Error("OAuth refresh is missing its public client ID");
+    return await postTokenForm(backend, { grant_type: "refresh_token", refresh_token: refreshToken, client_id }, trace);
+  }
+  if (!backend.apiKey) throw new Error("A Supabase anon key is required to refresh this legacy session");
+  const headers = { accept: "application/json", "content-type": "application/json", apikey: backend.apiKey };
+  const body = JSON.stringify({ refresh_token: refreshToken });
+  return await post(backend, "/auth/v1/token?grant_type=refresh_token", { headers, body }, trace);
+};
+
+export interface TokenAnswer {
+  readonly ok: boolean;
+  readonly status: number;
+  /** Null when the answer broke off or is no JSON object. */
+  readonly body: PlainObject | null;
+}
+
+/** Asks the OAuth token endpoint. Fails when no answer comes within 30 s. */
+export const postTokenForm = (
+  backend: TokenBackend,
+  fields: Readonly<Record<string, string>>,
+  trace: TokenTrace = () => undefined,
+): Promise<TokenAnswer> => {
+  const headers = { accept: "application/json", "content-type": "application/x-www-form-urlencoded" };
+  return post(backend, "/auth/v1/oauth/token", { headers, body: new URLSearchParams(fields).toString() }, trace);
+};
+
+const post = (
+  { baseUrl, fetch: send }: TokenBackend,
+  path: string,
+  init: RequestInit,
+  trace: TokenTrace,
+): Promise<TokenAnswer> =>
+  withTimeout(async (signal) => {
+    trace("auth_request_start");
+    const answer = await send(`${baseUrl}${path}`, { ...init, method: "POST", signal });
+    trace("auth_response_headers");
+    const text = await answer.text().catch(() => null);
+    trace("auth_response_body_ready");
+    return { ok: answer.ok, status: answer.status, body: plainObjectFrom(text) };
+  }, 30_000);
+
+/** The two endpoints word it differently, and one of them gives a number as `code`. */
+const isSessionEnded = (status: number, { error, code, error_code }: PlainObject): boolean =>
+  (status === 400 || status === 401) && [error, code, error_code].some((reason) => endings.has(reason));
+
+const endings: ReadonlySet<unknown> = new Set([
+  "invalid_grant",
+  "refresh_token_not_found",
+  "refresh_token_already_used",
+]);
+
+/** Why the backend refused, in its own words. */
+export const refusalText = ({ error_description, msg, error }: PlainObject): string | null =>
+  [error_description, msg, error].find((text): text is string => typeof text === "string" && text !== "") ?? null;
