@@ -1,26 +1,29 @@
-import { createBackendClient } from "#engine/backend/http/backend-client.ts";
+import { type BackendClient, createBackendClient } from "#engine/backend/http/backend-client.ts";
 import { fetchWithSignal } from "#engine/backend/http/fetch-guards.ts";
 import { SyncEngine } from "#engine/backend/sync/sync-engine.ts";
+import { pullFullSnapshot } from "#engine/backend/sync/transfer/pull.ts";
 import { mapWithConcurrency } from "#engine/shared/async.ts";
 import { backendAnonKey } from "#engine/shared/build-settings.ts";
 import { EventHub } from "#engine/shared/event-hub.ts";
+import { mergeCloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
+import { withKeyChanges } from "#engine/store/keys/key-changes.ts";
 import type { KeyVault } from "#engine/store/keys/key-vault.ts";
 import { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import { IndexedDbStateStorage } from "#engine/store/storage/indexeddb-state-storage.ts";
 
-/** A new device in a page of its own, signed in to an account. */
-export interface DeviceOptions {
+/** An account, as a device knows it that has just signed in. */
+export interface AccountAccess {
   readonly url: string;
   readonly userId: string;
   readonly token: string;
 }
 
-export interface FirstPull {
+export interface FirstSync {
   readonly ms: number;
   readonly cards: number;
   readonly requests: readonly SentRequest[];
-  /** The longest that the page's thread was held at once. */
-  readonly longestTaskMs: number;
+  /** The longest that the page's thread was held while the pull was merged. */
+  readonly longestMergeTaskMs: number;
 }
 
 interface SentRequest {
@@ -30,81 +33,107 @@ interface SentRequest {
   readonly body: string | null;
 }
 
-let opened = 0;
-const devices: { readonly engine: SyncEngine; readonly requests: SentRequest[] }[] = [];
+interface Device {
+  readonly engine: SyncEngine;
+  readonly requests: SentRequest[];
+}
 
-const openDevice = async ({ url, userId, token }: DeviceOptions) => {
-  opened += 1;
+const devices: Device[] = [];
+
+/** A new device takes in the whole account. */
+const firstSync = async (access: AccountAccess): Promise<FirstSync> => {
   const requests: SentRequest[] = [];
-  const send: typeof fetch = (input, init) => {
-    const { method = "GET", headers, body } = init ?? {};
-    const text = typeof body === "string" ? body : null;
-    requests.push({ url: String(input), method, headers: Object.fromEntries(new Headers(headers)), body: text });
-    return fetch(input, init);
-  };
-  const storage = await IndexedDbStateStorage.open(`device-${opened}`);
-  const repo = await WorkspaceRepository.open({ storage }, noKeys);
+  const { repo } = await openWorkspace();
+  let tasks: TaskWatch | null = null;
+  let longestMergeTaskMs = 0;
   const engine = new SyncEngine({
     repo,
     account: {
-      userId: async () => userId,
-      createSyncClient: (signal) =>
-        createBackendClient({
-          url,
-          apiKey: backendAnonKey,
-          accessToken: async () => token,
-          fetch: fetchWithSignal(send, signal),
-        }),
+      userId: async () => access.userId,
+      createSyncClient: (signal) => openClient(access, fetchWithSignal(recordingFetch(requests), signal)),
     },
     events: new EventHub(),
     files: { read: async () => null, write: async () => {}, remove: async () => {} },
     codebases: null,
     onRemoteNotice: () => {},
-    platform: { name: "web", writeDiagnostic: null },
+    platform: {
+      name: "web",
+      writeDiagnostic: (entry) => {
+        const { stage } = JSON.parse(entry);
+        if (stage === "merge-local") tasks = watchTasks();
+        if (stage === "push-records") longestMergeTaskMs = tasks?.stop() ?? 0;
+      },
+    },
   });
-  const device = { repo, engine, requests };
-  devices.push(device);
-  return device;
-};
-
-const firstPull = async (options: DeviceOptions): Promise<FirstPull> => {
-  const { repo, engine, requests } = await openDevice(options);
-  const tasks = watchTasks();
+  devices.push({ engine, requests });
   const started = performance.now();
   const { error } = await engine.syncNow(true);
   const ms = performance.now() - started;
-  const longestTaskMs = tasks.stop();
   if (error) throw new Error(error);
-  return { ms, longestTaskMs, requests, cards: (await repo.getNodeVersions()).size };
+  return { ms, longestMergeTaskMs, requests: [...requests], cards: (await repo.getNodeVersions()).size };
 };
 
-/** The same requests and nothing else: those that must wait for one another in turn, the others three at a time. */
+/** The same requests and nothing else: pages one after the other, as each names the next, and cards three at a time. */
 const sendBare = async (requests: readonly SentRequest[]): Promise<number> => {
-  const ask = async ({ url, ...init }: SentRequest): Promise<void> => {
+  const send = async ({ url, ...init }: SentRequest): Promise<void> => {
     await (await fetch(url, init)).arrayBuffer();
   };
-  const isChunk = ({ url }: SentRequest): boolean => url.includes("id=in.");
-  const isPage = ({ url }: SentRequest): boolean => url.includes("/nodes?") && url.includes("order=");
+  const cards = requests.filter(({ url }) => url.includes("id=in."));
+  const pages = requests.filter(({ url }) => url.includes("select=id%2Cupdated_at%2Cstatus"));
+  const others = requests.filter((request) => !cards.includes(request) && !pages.includes(request));
   const started = performance.now();
-  const pages = async (): Promise<void> => {
-    for (const request of requests.filter(isPage)) await ask(request);
-  };
-  const others = requests.filter((request) => !isChunk(request) && !isPage(request));
-  await Promise.all([pages(), ...others.map(ask)]);
-  await mapWithConcurrency(requests.filter(isChunk), 3, ask);
+  await Promise.all([mapWithConcurrency(pages, 1, send), mapWithConcurrency(others, others.length, send)]);
+  await mapWithConcurrency(cards, 3, send);
   return performance.now() - started;
 };
 
-/** Lets the timers of all devices run and gives the requests that each sent. */
+/** The longest task when the same pull is merged and saved as one change. */
+const mergeAtOnce = async (access: AccountAccess): Promise<number> => {
+  const { repo, storage } = await openWorkspace();
+  const client = openClient(access, fetch);
+  await repo.prepareSyncForUser(access.userId);
+  const session = { client, repo, userId: access.userId, isCurrent: async () => true };
+  const snapshot = await pullFullSnapshot(session, new Set(), null);
+  const before = await repo.read((state) => state);
+  const tasks = watchTasks();
+  const { state } = await withKeyChanges(noKeys, (keys) => mergeCloudSnapshot(before, keys, access.userId, snapshot));
+  await storage.save(before, state);
+  return tasks.stop();
+};
+
+/** Lets the devices' own timers run and counts what each sends. */
 const countRequests = async (ms: number): Promise<readonly number[]> => {
   const before = devices.map(({ requests }) => requests.length);
   for (const { engine } of devices) engine.startTimers();
   await new Promise((done) => setTimeout(done, ms));
+  for (const { engine } of devices) engine.stopTimers();
   return devices.map(({ requests }, index) => requests.length - (before[index] ?? 0));
 };
 
+const openWorkspace = async () => {
+  const storage = await IndexedDbStateStorage.open(crypto.randomUUID());
+  return { storage, repo: await WorkspaceRepository.open({ storage }, noKeys) };
+};
+
+const openClient = ({ url, token }: AccountAccess, send: typeof fetch): BackendClient =>
+  createBackendClient({ url, apiKey: backendAnonKey, accessToken: async () => token, fetch: send });
+
+const recordingFetch =
+  (requests: SentRequest[]): typeof fetch =>
+  (input, init) => {
+    const { method = "GET", headers, body } = init ?? {};
+    const sentHeaders = Object.fromEntries(new Headers(headers));
+    requests.push({ url: String(input), method, headers: sentHeaders, body: typeof body === "string" ? body : null });
+    return fetch(input, init);
+  };
+
+interface TaskWatch {
+  /** Gives the longest that the thread was held at once. */
+  stop(): number;
+}
+
 /** A message to itself comes back as soon as the thread is free. */
-const watchTasks = () => {
+const watchTasks = (): TaskWatch => {
   const { port1, port2 } = new MessageChannel();
   let longest = 0;
   let last = performance.now();
@@ -116,7 +145,7 @@ const watchTasks = () => {
   };
   port2.postMessage(null);
   return {
-    stop: (): number => {
+    stop: () => {
       port1.close();
       return longest;
     },
@@ -132,6 +161,6 @@ const noKeys: KeyVault = {
   deleteAll: async () => undefined,
 };
 
-const syncPage = { firstPull, sendBare, countRequests };
+const syncPage = { firstSync, sendBare, mergeAtOnce, countRequests };
 export type SyncPage = typeof syncPage;
 Object.assign(globalThis, { syncPage });

@@ -10,6 +10,11 @@ export interface SyncSession {
   isCurrent(): Promise<boolean>;
 }
 
+/** Asked for after every wait, before anything is changed here or in the cloud. */
+export const requireCurrent = async (session: Pick<SyncSession, "isCurrent">): Promise<void> => {
+  if (!(await session.isCurrent())) throw new Error("Account changed");
+};
+
 /** The account that a workspace syncs for. */
 export interface SyncAccount {
   userId(): Promise<string | null>;

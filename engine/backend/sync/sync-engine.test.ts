@@ -1,0 +1,250 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { FaultRule } from "#emulators/network/faults.ts";
+import { sampleCanvas, sampleNode } from "#engine/store/testing/sample-records.ts";
+import { type Cloud, openAccount, openCloud } from "./testing/cloud-account.ts";
+import { textAttachment } from "./testing/memory-files.ts";
+import { openSyncDevice, type SyncDevice } from "./testing/sync-device.ts";
+
+let cloud: Cloud;
+beforeAll(async () => {
+  cloud = await openCloud();
+}, 60_000);
+afterAll(() => cloud.network.close());
+beforeEach(() => cloud.network.faults.clear());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** The requests that the work leads to, in short. */
+const requestsOf = async (work: () => Promise<unknown>): Promise<readonly string[]> => {
+  const before = cloud.network.faults.received().length;
+  await work();
+  const after = cloud.network.faults.received().slice(before);
+  return after.map(({ method, url }) => `${method} ${/v1\/([^?]+)/.exec(url)?.[1]}`);
+};
+
+const look = "POST rpc/sync_revisions";
+const cardRow = (id: string) => ({
+  ...{ id, canvas_id: "canvas", assistant_message: "Answer", status: "done" },
+  ...{ created_at: 1, updated_at: 1 },
+});
+const memoryRow = { id: "memory", content: "A fact", source_canvas_id: "canvas", created_at: 1, updated_at: 1 };
+const cardIds = ({ workspace }: SyncDevice) =>
+  workspace.repository.read(({ nodes }) => nodes.map(({ id }) => id).sort());
+
+test("a quiet account costs one request in fifteen seconds, whatever its clock does", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval", "setTimeout", "clearTimeout", "performance"] });
+  vi.stubGlobal("window", new EventTarget());
+  const { userId, insert } = await openAccount(cloud);
+  const device = await openSyncDevice(cloud, userId, { stored: { canvases: [sampleCanvas()] } });
+  device.engine.start();
+  await vi.advanceTimersByTimeAsync(31_000);
+  expect(await requestsOf(() => vi.advanceTimersByTimeAsync(120_000))).toEqual(Array(8).fill(look));
+
+  for (const jump of [-86_400_000, 86_400_000, 0]) {
+    // Also a clock that was wrong when the last sync failed.
+    vi.setSystemTime(Date.now() + jump);
+    cloud.network.faults.add({ match: {}, times: 1, drop: "before" });
+    await vi.advanceTimersByTimeAsync(16_000);
+    vi.setSystemTime(Date.now() - jump);
+    await insert("nodes", cardRow(`after ${jump}`));
+    await vi.advanceTimersByTimeAsync(31_000);
+    expect(await cardIds(device)).toContain(`after ${jump}`);
+  }
+  await device.engine.pause();
+  expect(await requestsOf(() => vi.advanceTimersByTimeAsync(60_000))).toEqual([]);
+});
+
+test("who asks for a sync during another shares the one that follows", async () => {
+  const { userId, read } = await openAccount(cloud);
+  const { engine, workspace } = await openSyncDevice(cloud, userId);
+  const first = engine.syncNow(true);
+  const later = [false, true, false, true].map((full) => engine.syncNow(full));
+  expect(new Set([first, ...later]).size).toBe(3);
+  const { id } = await workspace.repository.createCanvas("Written meanwhile");
+  await Promise.all(later);
+  expect(await read("canvases")).toMatchObject([{ id }]);
+  expect(engine.getStatus()).toMatchObject({ syncing: false, error: null, lastSyncAt: expect.any(Number) });
+});
+
+/** An account with something in every table, and a new device. */
+const openFullAccount = async () => {
+  const account = await openAccount(cloud);
+  const times = { created_at: 1, updated_at: 1 };
+  const provider = {
+    type: "openai",
+    name: "Own",
+    base_url: "https://models.example",
+    models_json: "[]",
+    enabled: true,
+  };
+  await account.insert("canvases", { id: "canvas", title: "Tides", ...times });
+  await account.insert("nodes", cardRow("root"), { ...cardRow("reply"), parent_id: "root" }, cardRow("deleted"));
+  await account.insert("memories", memoryRow);
+  await account.insert("providers", { id: "own", ...provider, ...times });
+  await account.insert("settings", { key: "systemPrompt", value: '"Short"', updated_at: 1 });
+  await account.insert("tombstones", { entity: "nodes", entity_id: "deleted", deleted_at: 2 });
+  const stored = { boundUserId: account.userId, syncInitialized: true };
+  return { account, device: await openSyncDevice(cloud, account.userId, { stored }) };
+};
+
+/** Lets some requests pass, and then one meet the fault. */
+const disturbRequest = (position: number, fault: Omit<FaultRule, "match">): void => {
+  cloud.network.faults.add({ match: {}, times: position - 1 });
+  cloud.network.faults.add({ match: {}, times: 1, ...fault });
+};
+
+test.each<[string, Omit<FaultRule, "match">]>([
+  ["is refused", { answer: { status: 503, body: "Busy" } }],
+  ["finds nothing", { answer: { status: 404 } }],
+  ["loses its answer", { drop: "after" }],
+  ["gets half an answer", { cutAfterBytes: 1 }],
+])("whichever request %s, the next sync brings all", async (_, fault) => {
+  const counted = await openFullAccount();
+  const requests = await requestsOf(() => counted.device.engine.syncNow(true));
+  for (let position = 1; position <= requests.length; position += 1) {
+    const { device } = await openFullAccount();
+    disturbRequest(position, fault);
+    const { error } = await device.engine.syncNow(true);
+    cloud.network.faults.clear();
+    await device.engine.pause();
+    device.engine.resume();
+    const message = `request ${position}: ${requests[position - 1]}, ${error}`;
+    expect(await device.engine.syncNow(true), message).toMatchObject({ error: null, pendingReason: null });
+    expect(await device.workspace.state(), message).toMatchObject({
+      canvases: [{ id: "canvas" }],
+      nodes: [{ id: "root" }, { id: "reply" }],
+      memories: [{ id: "memory" }],
+      providers: [{ id: "own" }],
+      settings: { systemPrompt: "Short" },
+      outbox: [],
+    });
+  }
+});
+
+test("what another device writes during a sync comes with the next one", async () => {
+  const { account, device } = await openFullAccount();
+  const written: string[] = [];
+  let isOver = false;
+  while (!isOver) {
+    isOver = true;
+    const id = `after request ${written.length}`;
+    disturbRequest(written.length + 1, {
+      before: async () => {
+        isOver = false;
+        written.push(id);
+        await account.insert("memories", { ...memoryRow, id });
+      },
+    });
+    await device.engine.syncNow(true);
+    cloud.network.faults.clear();
+    await device.engine.syncNow(true);
+    const { memories } = await device.workspace.state();
+    expect(memories.map((memory) => memory.id)).toEqual(expect.arrayContaining(written));
+  }
+});
+
+test("whenever another account comes in, it gets nothing of what was under way", async () => {
+  const [ada, bob] = [await openAccount(cloud), await openAccount(cloud)];
+  const stored = { canvases: [sampleCanvas()], nodes: [sampleNode({ id: "1" }), sampleNode({ id: "2" })] };
+  const device = await openSyncDevice(cloud, ada.userId, { stored });
+  for (let position = 1; ; position += 1) {
+    let isOver = true;
+    disturbRequest(position, {
+      before: () => {
+        isOver = false;
+        void device.engine.pause();
+        device.userId = bob.userId;
+        device.engine.resume();
+      },
+    });
+    await device.workspace.repository.enqueueFullPush();
+    await device.engine.syncNow(true);
+    await device.engine.pause();
+    cloud.network.faults.clear();
+    for (const table of ["canvases", "nodes", "settings"]) expect(await bob.read(table)).toEqual([]);
+    if (isOver) break;
+    device.userId = ada.userId;
+    device.engine.resume();
+  }
+  expect(await ada.read("nodes")).toHaveLength(2);
+});
+
+test("what is left undone is told, and looked for as cheaply as it may be found", async () => {
+  const { userId, insert } = await openAccount(cloud);
+  const tombstones = Array.from({ length: 45 }, (_, index) => ({
+    ...({ entity: "memories", id: `${index}`, deletedAt: 1, queued: true } as const),
+  }));
+  const { engine } = await openSyncDevice(cloud, userId, { stored: { tombstones } });
+  expect(await engine.syncNow(true)).toMatchObject({ error: null, pendingReason: "remote-updates" });
+  expect(await engine.syncNow(true)).toMatchObject({ pendingReason: null });
+
+  await insert("canvases", { id: "canvas", title: "Tides", created_at: 1, updated_at: 1 });
+  const attachments_json = JSON.stringify([textAttachment("lost.txt")]);
+  await insert("nodes", { ...cardRow("card"), attachments_json }, { ...cardRow("reply"), parent_id: "not here yet" });
+  expect(await engine.syncNow(true)).toMatchObject({ pendingReason: "missing-records", pulledChanges: true });
+  expect(await engine.pushLocalChanges()).toMatchObject({ pendingReason: "missing-records" });
+  expect(await requestsOf(() => engine.syncNow(true))).toContain("GET memories");
+  await insert("nodes", cardRow("not here yet"));
+  expect(await engine.syncNow(true)).toMatchObject({ pendingReason: "attachments" });
+  expect(await requestsOf(() => engine.syncNow(true))).toEqual([look, "POST object/list/attachments"]);
+});
+
+test("a file lost everywhere fails the sync when all else is done, and full syncs then wait", async () => {
+  const { account, device } = await openFullAccount();
+  const { engine, workspace } = device;
+  await engine.syncNow(true);
+  const card = { canvasId: "canvas", parentId: null, userMessage: "See", model: "m", providerId: "p" };
+  await workspace.repository.createNode({ ...card, attachments: [textAttachment("lost.txt")] });
+  const { id } = await workspace.repository.createNode(card);
+  const error = "附件“lost.txt”的本地文件缺失或损坏，节点尚未同步";
+  expect(await engine.syncNow(true)).toMatchObject({ error });
+  expect((await account.read("nodes")).map((row) => row.id)).toContain(id);
+  expect(await requestsOf(async () => expect(await engine.syncNow(true)).toMatchObject({ error }))).toEqual([]);
+  expect(await requestsOf(() => engine.pushLocalChanges())).not.toEqual([]);
+});
+
+test("a turn that ended elsewhere is told once, unless it was read there", async () => {
+  const { userId } = await openAccount(cloud);
+  const [desk, phone] = [await openSyncDevice(cloud, userId), await openSyncDevice(cloud, userId)];
+  const { repository } = desk.workspace;
+  const { id: canvasId } = await repository.createCanvas("Tides");
+  const ask = async () => {
+    const card = { canvasId, parentId: null, userMessage: "Why?", model: "m", providerId: "p" };
+    return (await repository.createNode(card)).id;
+  };
+  const [read, unread] = [await ask(), await ask()];
+  await desk.engine.syncNow(true);
+  await phone.engine.syncNow(true);
+  for (const id of [read, unread]) await repository.finishNode(id, "The moon", null, []);
+  await desk.engine.syncNow(true);
+  // The phone has pulled the answers when the desk marks one as read.
+  cloud.network.faults.add({
+    match: { path: "settings?select=*&key=eq.conversationReadReceipts" },
+    times: 1,
+    before: async () => {
+      await repository.setSettings({ conversationReadReceipts: { [read]: true } });
+      await desk.engine.refreshReadReceipts();
+    },
+  });
+  await phone.engine.syncNow(true);
+  await phone.engine.syncNow(true);
+  expect(phone.notices).toMatchObject([{ id: `terminal:${unread}`, canvasId, kind: "done", body: "The moon" }]);
+  // What was exchanged beside the syncs is no conflict to them.
+  expect(await desk.engine.pushLocalChanges()).toMatchObject({ pendingReason: null });
+});
+
+test("a canvas is published once for an agent, and only for its own account", async () => {
+  const { userId, read } = await openAccount(cloud);
+  const device = await openSyncDevice(cloud, userId);
+  const { id } = await device.workspace.repository.createCanvas("Empty");
+  await device.engine.publishRemoteStartCanvas(id);
+  await device.engine.publishRemoteStartCanvas(id);
+  expect(await read("canvases")).toMatchObject([{ id, title: "Empty" }]);
+  cloud.network.faults.add({ match: {}, times: 1, drop: "before" });
+  await expect(device.engine.publishRemoteStartCanvas(id)).rejects.toThrow("Sync new canvas failed: TypeError");
+  device.userId = null;
+  await expect(device.engine.publishRemoteStartCanvas(id)).rejects.toThrow("Sign in to Mossferry");
+  expect(await device.engine.syncNow(true)).toEqual({ pulledChanges: false, error: null });
+});

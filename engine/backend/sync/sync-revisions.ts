@@ -1,0 +1,103 @@
+import { isPlainObject } from "#engine/shared/plain-data.ts";
+import type { BackendClient, BackendResult, Row } from "../http/backend-client.ts";
+import { requireSuccess, rowsOf } from "./backend-answers.ts";
+
+/** By table, a text that changes with every write to it. */
+export type TableRevisions = Readonly<Record<string, string>>;
+
+/** Five minutes: how long a missing function stays unasked, a full pull holds and cached rows live. */
+const holdsMs = 300_000;
+
+/** Knows which tables of the cloud have changed since they were last merged, so that a quiet cloud costs one request. */
+export class SyncRevisions {
+  readonly #now: () => number;
+  #owner = "";
+  #applied: TableRevisions | null = null;
+  #reconciledAt = 0;
+  #unsupportedUntil = 0;
+
+  constructor(now: () => number = Date.now) {
+    this.#now = now;
+  }
+
+  /** Null when the backend has no revisions to tell. */
+  async read(client: BackendClient, owner: string): Promise<TableRevisions | null> {
+    this.#serve(owner);
+    if (this.#now() < this.#unsupportedUntil) return null;
+    const answer = await client.rpc("sync_revisions");
+    if (isMissingFunction(answer)) {
+      this.#unsupportedUntil = this.#now() + holdsMs;
+      return null;
+    }
+    requireSuccess(answer);
+    if (!isTableRevisions(answer.data)) throw new Error("Invalid sync revisions");
+    return answer.data;
+  }
+
+  /** The tables to pull; null for all of them, which also happens from time to time whatever the revisions say. */
+  changed(revisions: TableRevisions | null): ReadonlySet<string> | null {
+    const applied = this.#applied;
+    if (!revisions || !applied || this.#now() - this.#reconciledAt >= holdsMs) return null;
+    const tables = Object.keys({ ...applied, ...revisions });
+    return new Set(tables.filter((table) => revisions[table] !== applied[table]));
+  }
+
+  /** The tables were merged as of these revisions; all of them for a full reconcile. */
+  commit(owner: string, revisions: TableRevisions | null, fullReconcile: boolean): void {
+    if (owner !== this.#owner || !revisions) return;
+    this.#applied = { ...revisions };
+    if (fullReconcile || this.#reconciledAt === 0) this.#reconciledAt = this.#now();
+  }
+
+  #serve(owner: string): void {
+    if (owner === this.#owner) return;
+    this.#owner = owner;
+    this.#applied = null;
+    this.#reconciledAt = 0;
+  }
+}
+
+/** Reads rows of settings, and asks for them anew only when the cloud's settings have changed. */
+export class SettingsRowCache {
+  readonly #now: () => number;
+  readonly #revisions: SyncRevisions;
+  #cached: CachedRows | null = null;
+
+  constructor(now: () => number = Date.now) {
+    this.#now = now;
+    this.#revisions = new SyncRevisions(now);
+  }
+
+  /** Gives no row for a setting that the cloud does not have. */
+  async read(client: BackendClient, owner: string, keys: readonly string[]): Promise<readonly Row[]> {
+    const revision = (await this.#revisions.read(client, owner))?.settings;
+    const cached = this.#cached;
+    if (
+      cached?.owner === owner &&
+      cached.revision === revision &&
+      this.#now() - cached.at < holdsMs &&
+      keys.every((key) => cached.keys.includes(key))
+    ) {
+      return cached.rows.filter((row) => keys.some((key) => key === row.key));
+    }
+    const rows = rowsOf(await client.from("settings").select("*").in("key", keys).eq("user_id", owner));
+    this.#cached = revision === undefined ? null : { owner, revision, at: this.#now(), keys, rows };
+    return rows;
+  }
+}
+
+interface CachedRows {
+  readonly owner: string;
+  /** As it was before the rows were read, so that a change in between is noticed. */
+  readonly revision: string;
+  readonly at: number;
+  readonly keys: readonly string[];
+  readonly rows: readonly Row[];
+}
+
+const isTableRevisions = (data: unknown): data is TableRevisions =>
+  isPlainObject(data) && Object.values(data).every((revision) => typeof revision === "string");
+
+/** Backends of earlier days lack the function. To the client, an empty "not found" is a success without content. */
+const isMissingFunction = ({ status, data, error }: BackendResult<unknown>): boolean =>
+  status === 404 || (status === 204 && !data && !error) || error?.code === "PGRST202" || error?.code === "42883";

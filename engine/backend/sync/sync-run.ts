@@ -1,0 +1,149 @@
+import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
+import { attemptAction } from "#engine/platform/diagnostics.ts";
+import type { CanvasView } from "#engine/shared/event-hub.ts";
+import type { CloudMergeResult, CloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
+import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
+import { findCard } from "#engine/store/repository/card-places.ts";
+import { collectCompletionNotices, type FindCard } from "./completion-notices.ts";
+import { deliverPendingCompletions } from "./read-receipts.ts";
+import type { ConnectedSession } from "./sync-connection.ts";
+import type { SyncRevisions } from "./sync-revisions.ts";
+import type { SyncedCodebases } from "./sync-session.ts";
+import type { SyncStatus, SyncStatusBoard } from "./sync-status.ts";
+import type { SyncStage } from "./sync-trace.ts";
+import type { AttachmentTransfer } from "./transfer/attachment-transfer.ts";
+import { pullFullSnapshot } from "./transfer/pull.ts";
+import { clearStaleRemoteTombstones, pushPendingTombstones } from "./transfer/push-deletions.ts";
+import { pushPendingRows, type RowPush } from "./transfer/push-rows.ts";
+
+type PendingReason = SyncStatus["pendingReason"];
+
+/** What one sync works with. */
+export interface SyncRun {
+  readonly session: ConnectedSession;
+  /** Takes in the cloud's changes too; otherwise it only uploads. */
+  readonly full: boolean;
+  readonly status: SyncStatusBoard;
+  readonly files: AttachmentTransfer;
+  readonly codebases: SyncedCodebases | null;
+  readonly revisions: SyncRevisions;
+  /** Notices of turns that ended elsewhere, by id. What cannot be delivered now waits here for the next run. */
+  readonly notices: Map<string, ConversationNotice>;
+  /** Turns that ended earlier are no news, unless this device saw them running. */
+  readonly noticesSince: number;
+  enter(stage: SyncStage): void;
+  /** The cloud brought something that the interface shows. */
+  onDataChanged(): void;
+  onRemoteNotice(notice: ConversationNotice): void;
+  /** An upload must not wait for downloads. */
+  isUploadWaiting(): boolean;
+}
+
+/** What a pass over all tables left undone. */
+interface SyncPass {
+  readonly unresolvedNodes: number;
+  readonly conflicts: boolean;
+  readonly push: RowPush;
+}
+
+/**
+ * One sync. It answers what is left undone, or "called off" when the workspace began to serve another account during the
+ * pull. Any failure ends it; what was done until then stays done.
+ */
+export const runSync = async (run: SyncRun): Promise<PendingReason | "called off"> => {
+  const { session, full } = run;
+  run.enter("prepare-local");
+  await session.repo.prepareSyncForUser(session.userId);
+
+  let pass = await passOverTables(run, null);
+  if (full && pass && isUnsettled(pass)) pass = await passOverTables(run, pass);
+  if (!pass) return "called off";
+
+  let missingFiles = 0;
+  if (full) {
+    run.enter("notifications");
+    await deliverPendingCompletions(session, run.notices, run.onRemoteNotice, run.onDataChanged);
+    run.enter("download-attachments");
+    const { missing, issues, warning } = await run.files.downloadMissing(session, run.isUploadWaiting);
+    run.status.update({ attachmentIssues: issues, warning });
+    missingFiles = missing;
+  }
+
+  run.enter("check-secrets");
+  if (pass.push.failure) throw pass.push.failure;
+  if (pass.push.blockedSecrets > 0) throw new Error("本机有 API Key 暂时无法从安全存储读取，其他记录已继续同步");
+  if (pass.unresolvedNodes > 0) return "missing-records";
+  if (missingFiles > 0) return "attachments";
+  return pass.conflicts ? "remote-updates" : null;
+};
+
+const isUnsettled = ({ unresolvedNodes, conflicts }: SyncPass): boolean => unresolvedNodes > 0 || conflicts;
+
+/** Down, merged, and up again. Null when the sync is called off. */
+const passOverTables = async (run: SyncRun, previous: SyncPass | null): Promise<SyncPass | null> => {
+  const { session } = run;
+  const merge = run.full ? await takeInCloud(run, previous) : nothingMerged;
+  if (!merge) return null;
+  run.enter("push-records");
+  const push = await pushPendingRows(session, run.files);
+  run.enter("push-deletions");
+  const areDeletionsAccepted = await pushPendingTombstones(session);
+  run.enter("cleanup-remote");
+  await clearStaleRemoteTombstones(session, merge.staleRemoteTombstones);
+  return { unresolvedNodes: merge.unresolvedNodes, conflicts: push.conflicts || !areDeletionsAccepted, push };
+};
+
+const nothingMerged: CloudMergeResult = { changed: false, unresolvedNodes: 0, staleRemoteTombstones: [] };
+
+const takeInCloud = async (run: SyncRun, previous: SyncPass | null): Promise<CloudMergeResult | null> => {
+  const { session, revisions } = run;
+  const { client, userId } = session;
+  run.enter("read-revisions");
+  // Read first: what is written during the pull must look new to the next one.
+  const current = await revisions.read(client, userId);
+  // Files have no revisions, and no table tells more of a missing one when it is read again.
+  const { pendingReason } = run.status.current;
+  const mayLackRows = previous !== null || pendingReason === "missing-records" || pendingReason === "remote-updates";
+  const tables = mayLackRows ? null : revisions.changed(current);
+  run.enter("pull-snapshot");
+  const snapshot = await pullFullSnapshot(session, previous?.push.conflictingNodes ?? new Set(), tables);
+  if (!(await session.isCurrent())) return null;
+  run.enter("merge-local");
+  const { repo } = session;
+  const attachments = await repo.allAttachmentRefs();
+  const canvases = await repo.listCanvases();
+  const merge = await mergeWithNotices(run, snapshot);
+  if (merge.changed) run.onDataChanged();
+  if (merge.unresolvedNodes === 0) revisions.commit(userId, current, tables === null);
+  run.enter("cleanup-local");
+  await run.files.removeUnreferenced(repo, attachments);
+  await detachDeletedCanvases(run, canvases);
+  return merge;
+};
+
+const mergeWithNotices = async (run: SyncRun, snapshot: CloudSnapshot): Promise<CloudMergeResult> => {
+  const { repo, userId, signal } = run.session;
+  const buildNotices = await repo.read((state) =>
+    collectCompletionNotices(snapshot.nodes, cardFinder(state), run.noticesSince),
+  );
+  const merge = await repo.applyCloudSnapshot(snapshot, userId, signal);
+  const notices = await repo.read((state) => buildNotices(cardFinder(state), state.settings.conversationReadReceipts));
+  for (const notice of notices) run.notices.set(notice.id, notice);
+  return merge;
+};
+
+const cardFinder =
+  ({ nodes }: WorkspaceState): FindCard =>
+  (id) =>
+    findCard(nodes, id);
+
+const detachDeletedCanvases = async (
+  { session, codebases }: SyncRun,
+  before: readonly Pick<CanvasView, "id">[],
+): Promise<void> => {
+  const kept = new Set((await session.repo.listCanvases()).map(({ id }) => id));
+  const deleted = before.filter(({ id }) => !kept.has(id));
+  await attemptAction("清理已被云同步删除画布的 Codebase ", () =>
+    Promise.all(deleted.map(({ id }) => codebases?.detachCanvas(id))),
+  );
+};

@@ -1,0 +1,142 @@
+import { mapWithConcurrency } from "#engine/shared/async.ts";
+import type { CloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
+import type { Node, SyncedEntity } from "#engine/store/records/workspace-state.ts";
+import { type BackendClient, quoteFilterValue, type Row } from "../../http/backend-client.ts";
+import { type FailureText, rowsOf, tableFailure } from "../backend-answers.ts";
+import type { SyncSession } from "../sync-session.ts";
+
+/** What others hang on comes first. */
+export const syncTableOrder = [
+  "canvases",
+  "providers",
+  "provider_secrets",
+  "nodes",
+  "memories",
+  "settings",
+] as const satisfies readonly SyncedEntity[];
+
+/** The column that names a row within its account. */
+export const syncKeyColumn = {
+  canvases: "id",
+  nodes: "id",
+  providers: "id",
+  provider_secrets: "provider_id",
+  memories: "id",
+  settings: "key",
+} as const satisfies Readonly<Record<SyncedEntity, string>>;
+
+export const syncPageSize = 500;
+
+/**
+ * Reads the tables given, or all of them for null; the others stay empty. Of the cards, only those come that differ from
+ * the ones here, and those forced.
+ */
+export const pullFullSnapshot = async (
+  session: SyncSession,
+  forcedNodes: ReadonlySet<string>,
+  tables: ReadonlySet<string> | null,
+): Promise<CloudSnapshot> => {
+  const { client } = session;
+  const ifWanted = async (table: string, pull: () => Promise<readonly Row[]>): Promise<readonly Row[]> =>
+    tables === null || tables.has(table) ? pull() : [];
+  const entity = (table: SyncedEntity) => ifWanted(table, () => pullEntity(client, table));
+  const pulls = [
+    entity("canvases"),
+    entity("providers"),
+    entity("provider_secrets"),
+    ifWanted("nodes", () => pullChangedNodes(session, forcedNodes)),
+    entity("memories"),
+    entity("settings"),
+    ifWanted("tombstones", () => pullTombstones(client)),
+  ] as const;
+  // No request may outlive the pull. Once all have ended, the first failure in this order is the one that counts.
+  await Promise.allSettled(pulls);
+  const [canvases, providers, provider_secrets, nodes, memories, settings, tombstones] = await Promise.all(pulls);
+  return { canvases, providers, provider_secrets, nodes, memories, settings, tombstones };
+};
+
+/** Every row of a table. */
+export const pullEntity = (client: BackendClient, table: SyncedEntity, columns = "*"): Promise<readonly Row[]> =>
+  pullPages(client, table, columns, ["updated_at", syncKeyColumn[table]], tableFailure("拉取", table));
+
+export const pullTombstones = (client: BackendClient): Promise<readonly Row[]> =>
+  pullPages(
+    client,
+    "tombstones",
+    "*",
+    ["deleted_at", "entity", "entity_id"],
+    (reason) => `拉取删除记录失败：${reason}`,
+  );
+
+const nodeChunkSize = 100;
+const nodeChunksAtOnce = 3;
+
+/** Cards are long: first come the versions of all, then the cards that are needed. */
+const pullChangedNodes = async (
+  { client, repo }: Pick<SyncSession, "client" | "repo">,
+  forcedNodes: ReadonlySet<string>,
+): Promise<readonly Row[]> => {
+  const versions = await pullEntity(client, "nodes", "id,updated_at,status");
+  const local = await repo.getNodeVersions();
+  const ids = versions
+    .filter((row) => forcedNodes.has(String(row.id)) || nodeNeedsPull(row, local.get(String(row.id))))
+    .map((row) => String(row.id));
+  const chunks = Array.from({ length: Math.ceil(ids.length / nodeChunkSize) }, (_, index) =>
+    ids.slice(index * nodeChunkSize, (index + 1) * nodeChunkSize),
+  );
+  const pulled = await mapWithConcurrency(chunks, nodeChunksAtOnce, async (chunk) =>
+    rowsOf(
+      await client.from("nodes").select("*").in("id", chunk).limit(nodeChunkSize),
+      (reason) => `拉取变化的 nodes 失败：${reason}`,
+    ),
+  );
+  return pulled.flat();
+};
+
+/** Whether the cloud has another version of a card. One whose turn still runs is always read. */
+const nodeNeedsPull = (row: Row, local: Pick<Node, "status" | "updatedAt"> | undefined): boolean =>
+  row.status === "streaming" || local?.status !== row.status || local?.updatedAt !== Number(row.updated_at);
+
+/**
+ * Reads a table page by page, each from the last row of the one before. The order begins with a time and is unique by the
+ * columns after it, so rows of one time may lie on both sides of a border.
+ */
+const pullPages = async (
+  client: BackendClient,
+  table: string,
+  columns: string,
+  order: readonly [time: string, ...key: string[]],
+  failure: FailureText,
+): Promise<readonly Row[]> => {
+  const [, ...key] = order;
+  // By key: a row that is written meanwhile moves on to a later page and comes again.
+  const rows = new Map<string, Row>();
+  const borders = new Set<string>();
+  let border = "";
+  while (!borders.has(border)) {
+    borders.add(border);
+    const query = client.from(table).select(columns);
+    if (border) query.or(border);
+    for (const column of order) query.order(column);
+    const page = rowsOf(await query.limit(syncPageSize), failure);
+    for (const row of page) rows.set(JSON.stringify(key.map((column) => row[column])), row);
+    const last = page.at(-1);
+    if (!last || page.length < syncPageSize) return [...rows.values()];
+    border = rowsAfter(last, order);
+  }
+  throw new Error(failure("The same page came twice"));
+};
+
+/** The condition for all that follows the row in this order. */
+const rowsAfter = (row: Row, order: readonly string[]): string => {
+  const values = order.map((column, index) =>
+    index === 0 ? Number(row[column]) : quoteFilterValue(String(row[column])),
+  );
+  const same = order.map((column, index) => `${column}.eq.${values[index]}`);
+  return order
+    .map((column, index) => {
+      const later = `${column}.gt.${values[index]}`;
+      return index === 0 ? later : `and(${[...same.slice(0, index), later].join(",")})`;
+    })
+    .join(",");
+};
