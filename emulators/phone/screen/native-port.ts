@@ -36,7 +36,10 @@ export const openNativePort = (url: string, { onMessage, onTakenOver, onLost }: 
   };
   socket.onopen = goOn;
   socket.onmessage = async ({ data }: MessageEvent<string>) =>
-    onMessage(data.startsWith("{") ? data : await (await ownFetch(`${url}&answer=${data}`)).text());
+    onMessage(data.startsWith("{") ? data : await fetchAnswer(`${url}&answer=${data}`));
   socket.onclose = ({ code }) => (code === takenOverCode ? onTakenOver() : onLost());
   return send;
 };
+
+/** Read as text at once, an answer comes through the page's thread piece by piece, and takes several times as long. */
+const fetchAnswer = async (url: string): Promise<string> => (await (await ownFetch(url)).blob()).text();

@@ -48,7 +48,9 @@ export class QueuedAccountOperations implements AccountOperations {
 
   enqueue<Result>(job: () => Promise<Result>): Promise<Result> {
     const revision = this.#revision;
-    return this.#inTurn(() => {
+    return this.#inTurn(async () => {
+      // Who is signed in may have been unreadable at the start of the app.
+      await this.#followSession();
       if (revision !== this.#revision) throw new Error(requestDiscarded);
       return job();
     });
@@ -56,6 +58,7 @@ export class QueuedAccountOperations implements AccountOperations {
 
   switchTo(userId: string): Promise<void> {
     return this.#inTurn(async () => {
+      await this.#followSession();
       if ((await this.#auth.userId()) === userId) return;
       const { ok, message } = await this.#change(async () => {
         await this.#auth.switchAccount(userId);
@@ -137,16 +140,20 @@ export class QueuedAccountOperations implements AccountOperations {
 
   /** Whoever is signed in gets their own workspace on screen. Answers what stands in the way, or null. */
   async #settle(moment: "start" | "change"): Promise<AuthResult | null> {
-    const { account, repo, sync } = this.#workspaces.shown.services;
-    const owner = await account.owner();
-    const userId = await this.#auth.userId();
-    if (owner && userId && owner !== userId) {
-      await this.#moveTo(userId, owner);
-      return null;
-    }
+    if (await this.#followSession()) return null;
+    const { repo, sync } = this.#workspaces.shown.services;
     const problem = await bindToSession(this.#auth, repo, moment);
     if (problem) sync.resetStatus();
     return problem;
+  }
+
+  /** True when the records on screen were another's, and have made way. */
+  async #followSession(): Promise<boolean> {
+    const owner = await this.#workspaces.shown.services.account.owner();
+    const userId = await this.#auth.userId();
+    if (!owner || !userId || owner === userId) return false;
+    await this.#moveTo(userId, owner);
+    return true;
   }
 
   async #moveTo(userId: string, previousUserId: string): Promise<void> {
@@ -156,6 +163,8 @@ export class QueuedAccountOperations implements AccountOperations {
       await this.#workspaces.show(await this.#workspaces.workspaceOf(userId));
     } catch (error) {
       await this.#returnTo(previousUserId);
+      // The interface has left the place that asked, and looks for results when it starts anew.
+      this.#auth.recordAuthResult({ ok: false, message: prefixedError(error, "账号操作失败") });
       throw error;
     } finally {
       sendWindowEvent("mossferry:workspace-ready");
@@ -167,7 +176,8 @@ export class QueuedAccountOperations implements AccountOperations {
     try {
       await this.#auth.switchAccount(userId);
     } catch {
-      await attemptAction("恢复原账号", () => this.#auth.signOut({ keepBlockedOnFailure: true }));
+      const options = { keepBlockedOnFailure: true, keepAccount: true };
+      await attemptAction("恢复原账号", () => this.#auth.signOut(options));
     }
   }
 }

@@ -3,7 +3,8 @@ import { pause } from "#emulators/network/in-process-network.ts";
 import { decodeJwtPayload } from "#engine/backend/session/session-record.ts";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
 import { seededRandom } from "#engine/store/testing/seeded-random.ts";
-import { openWorld, TestPhone, type World } from "./testing/test-phone.ts";
+import { openWorld, type World } from "../testing/open-world.ts";
+import { TestPhone } from "./testing/test-phone.ts";
 
 let world: World;
 let phone: TestPhone;

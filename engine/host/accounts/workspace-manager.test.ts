@@ -1,7 +1,9 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
-import { openWorld, type Person, TestPhone, type World } from "./testing/test-phone.ts";
+import { lastAccountKey } from "#engine/store/storage/account-storage.ts";
+import { openWorld, type Person, type World } from "../testing/open-world.ts";
+import { TestPhone } from "./testing/test-phone.ts";
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -133,9 +135,14 @@ test("an account that cannot be opened gives the one before back", async () => {
   expect([await whoIsSignedIn(), await titles()]).toEqual([["Anna*", "Ben"], ["Anna's"]]);
   expect(await api.sync.now()).toMatchObject({ error: null });
 
+  await api.auth.signOut();
+  await expect(api.auth.switchAccount(ben.id)).rejects.toThrow("is locked");
+  expect(await api.auth.consumeResult()).toMatchObject({ ok: false, message: expect.stringContaining("is locked") });
+  expect([await whoIsSignedIn(), await titles()]).toEqual([["Ben"], ["Anna's"]]);
+
   phone.lockedDatabases.clear();
   await api.auth.switchAccount(ben.id);
-  expect([await whoIsSignedIn(), await titles()]).toEqual([["Anna", "Ben*"], []]);
+  expect([await whoIsSignedIn(), await titles()]).toEqual([["Ben*"], []]);
 });
 
 test("what was meant for one account never happens to the next", async () => {
@@ -159,6 +166,19 @@ test("while the phone keeps its secure storage locked, the last account's data a
   locked.mockRestore();
   expect(await api.auth.status()).toMatchObject({ loggedIn: true, email: ben.email });
   expect(await api.sync.now()).toMatchObject({ error: null });
+});
+
+test("whoever turns out to be signed in, once that can be read, gets their own data on screen", async () => {
+  await phone.signIn(anna);
+  await api.canvas.create("Anna's");
+  await phone.signIn(ben, "add-account");
+  localStorage.setItem(lastAccountKey, "");
+  const locked = vi.spyOn(phone.secureStore, "getItem").mockRejectedValue(new Error("locked"));
+  await phone.start();
+  expect(await titles()).toEqual(["Anna's"]);
+  locked.mockRestore();
+  await expect(api.auth.status()).rejects.toThrow("Account changed; previous workspace request discarded");
+  expect([await whoIsSignedIn(), await titles()]).toEqual([["Anna", "Ben*"], []]);
 });
 
 test("records that cannot be made an account's own sign it out again", async () => {

@@ -56,6 +56,7 @@ export const createWorkspaceManager = async (platform: Platform): Promise<Worksp
       refresh();
       onWindowEvent("mossferry:accounts-changed", refresh);
       onWindowEvent("mossferry:workspace-ready", refresh);
+      onWindowEvent("mossferry:app-active", refresh);
       setInterval(refresh, refreshEveryMs);
     },
   };

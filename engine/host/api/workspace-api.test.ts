@@ -7,7 +7,8 @@ import { pdfFile, pngFile } from "#engine/context/attachments/testing/sample-fil
 import { doubaoProviderId } from "#engine/models/built-in/provider-table.ts";
 import { claudeCodeProviderId, codexAgentProviderId, newId } from "#engine/shared/identifiers.ts";
 import { sampleCanvas, sampleNode } from "#engine/store/testing/sample-records.ts";
-import { openPhone, openWorld, type World } from "./testing/open-phone.ts";
+import { openWorld, type World } from "../testing/open-world.ts";
+import { openPhone } from "./testing/open-phone.ts";
 
 let world: World;
 beforeAll(async () => {

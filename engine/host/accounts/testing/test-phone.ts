@@ -3,10 +3,6 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { vi } from "vitest";
-import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
-import { createModelHost } from "#emulators/models/model-host.ts";
-import { noWait } from "#emulators/models/pace.ts";
-import { createNetwork, type InProcessNetwork } from "#emulators/network/in-process-network.ts";
 import { openTestDatabases } from "#emulators/phone/testing/open-sqlite.ts";
 import { createBrowserPlatform } from "#engine/platform/browser-platform.ts";
 import type {
@@ -16,19 +12,8 @@ import type {
 } from "#engine/platform/notification-drivers.ts";
 import { createMemorySecureStore } from "#engine/platform/secure-store.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
+import type { Person, World } from "../../testing/open-world.ts";
 import type { WorkspaceManager } from "../workspace-manager.ts";
-
-export interface World {
-  readonly backend: EmulatedBackend;
-  readonly network: InProcessNetwork;
-}
-
-export const openWorld = async (): Promise<World> => {
-  const backend = await createBackend({ pace: noWait });
-  return { backend, network: createNetwork([backend, createModelHost({ pace: noWait, standsInForVendors: true })]) };
-};
-
-export type Person = Awaited<ReturnType<EmulatedBackend["auth"]["accounts"]["create"]>>;
 
 /**
  * A phone with the whole app on it but its interface, whose place the test takes with `api`. The app can be closed at any

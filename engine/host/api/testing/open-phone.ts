@@ -1,9 +1,5 @@
 import "fake-indexeddb/auto";
 import { vi } from "vitest";
-import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
-import { createModelHost } from "#emulators/models/model-host.ts";
-import { noWait } from "#emulators/models/pace.ts";
-import { createNetwork, type InProcessNetwork } from "#emulators/network/in-process-network.ts";
 import { AuthService } from "#engine/backend/session/auth-service.ts";
 import { activeSessionKey } from "#engine/backend/session/stored-sessions.ts";
 import { createBrowserPlatform } from "#engine/platform/browser-platform.ts";
@@ -11,21 +7,10 @@ import type { LocalNotificationDriver } from "#engine/platform/notification-driv
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { openRepository } from "#engine/store/testing/open-repository.ts";
 import { OtherAccountNotices } from "../../notifications/other-account-notices.ts";
+import type { Person, World } from "../../testing/open-world.ts";
 import { createWorkspace } from "../../workspace/create-workspace.ts";
 import type { Workspace } from "../../workspace/workspace.ts";
 import type { AccountOperations } from "../../workspace/workspace-services.ts";
-
-export interface World {
-  readonly backend: EmulatedBackend;
-  readonly network: InProcessNetwork;
-}
-
-export const openWorld = async (): Promise<World> => {
-  const backend = await createBackend({ pace: noWait });
-  return { backend, network: createNetwork([backend, createModelHost({ pace: noWait, standsInForVendors: true })]) };
-};
-
-export type Person = Awaited<ReturnType<EmulatedBackend["auth"]["accounts"]["create"]>>;
 
 export interface Phone extends Workspace {
   /** How often the user was asked whether the app may notify. */

@@ -1,0 +1,121 @@
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { gzipSync } from "node:zlib";
+import type { Browser } from "playwright-core";
+import { build } from "vite";
+import { type PhoneServer, startPhone } from "#emulators/phone/start-phone.ts";
+import { openTestSecureStore } from "#emulators/phone/testing/open-secure-store.ts";
+import { openTestDatabases } from "#emulators/phone/testing/open-sqlite.ts";
+import { type SessionRecord, serializeSession } from "#engine/backend/session/session-record.ts";
+import { accountsKey, activeSessionKey } from "#engine/backend/session/stored-sessions.ts";
+import { emptyWorkspaceState, type WorkspaceState } from "#engine/store/records/workspace-state.ts";
+import { SqliteStateStorage } from "#engine/store/storage/sqlite-state-storage.ts";
+import { sampleCanvas, sampleNode } from "#engine/store/testing/sample-records.ts";
+import { launchBrowser } from "../tests/browser.ts";
+
+/**
+ * The start of the built app on a processor slowed four times: from opening the page to the installed `api`, with 200
+ * canvases and 10,000 cards on the phone, beside the same start with none; and the size of what is loaded until then.
+ */
+const canvases = 200;
+const cards = 10_000;
+const answerLength = 2_000;
+const rounds = 9;
+
+const session: SessionRecord = {
+  accessToken: "token",
+  refreshToken: "token",
+  tokenType: "bearer",
+  expiresAt: Date.now() + 86_400_000,
+  userId: "8d7c1e0e-5d0c-4a38-9b5f-0b5f6f1f0a11",
+  email: "mei@example.com",
+  refreshMode: "oauth",
+  clientId: "client",
+};
+
+const fullWorkspace = (): Partial<WorkspaceState> => ({
+  canvases: Array.from({ length: canvases }, (_, index) => sampleCanvas({ id: `canvas-${index}` })),
+  nodes: Array.from({ length: cards }, (_, index) =>
+    sampleNode({
+      id: crypto.randomUUID(),
+      canvasId: `canvas-${index % canvases}`,
+      userMessage: `Question ${index}: why do the tides rise?`,
+      assistantMessage: `Answer ${index}. ${"The moon pulls the sea. ".repeat(answerLength)}`.slice(0, answerLength),
+      usage: { inputTokens: 10, outputTokens: 500 },
+      position: { x: index, y: index },
+      createdAt: index + 1,
+      updatedAt: index + 1,
+    }),
+  ),
+});
+
+/** Somebody's phone, on which they are signed in. Answers its id. */
+const preparePhone = async (phones: string, workspace: Partial<WorkspaceState>): Promise<string> => {
+  const id = crypto.randomUUID();
+  using databases = openTestDatabases(join(phones, id, "databases"));
+  const storage = await SqliteStateStorage.open(await databases.open("mossferry"));
+  const bound = { boundUserId: session.userId, syncInitialized: true, lastMutationAt: cards };
+  await storage.save(await storage.load(), { ...emptyWorkspaceState(), ...bound, ...workspace });
+  const secureStore = openTestSecureStore(join(phones, id, "secure-storage.json"));
+  await secureStore.setItem(activeSessionKey, serializeSession(session));
+  await secureStore.setItem(accountsKey, JSON.stringify([serializeSession(session)]));
+  return id;
+};
+
+interface Start {
+  readonly ms: number;
+  /** The paths of what the page had asked for by then. */
+  readonly loaded: readonly string[];
+}
+
+const startApp = async (browser: Browser, { url }: PhoneServer, phoneId: string): Promise<Start> => {
+  const context = await browser.newContext();
+  await context.addInitScript((id) => localStorage.setItem("emulated-phone-id", id), phoneId);
+  const page = await context.newPage();
+  const slowdown = await context.newCDPSession(page);
+  await slowdown.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  await page.goto(url);
+  const installed = await page.waitForFunction(
+    () =>
+      "api" in globalThis && {
+        ms: performance.now(),
+        loaded: performance.getEntriesByType("resource").map(({ name }) => new URL(name).pathname),
+      },
+  );
+  const start = await installed.jsonValue();
+  await context.close();
+  if (!start) throw new Error("The app did not start");
+  return start;
+};
+
+const median = (values: readonly number[]): number =>
+  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
+
+const compressedSize = async (file: string): Promise<number> => gzipSync(await readFile(file)).length;
+
+const folder = await mkdtemp(join(tmpdir(), "start-bench-"));
+const [pageFolder, phones] = [join(folder, "page"), join(folder, "phones")];
+await build({ logLevel: "warn", build: { outDir: pageFolder } });
+const phone = await startPhone({ port: 0, dataFolder: phones, page: { folder: pageFolder } });
+const browser = await launchBrowser();
+
+const ids = { empty: await preparePhone(phones, {}), full: await preparePhone(phones, fullWorkspace()) };
+const starts = { empty: [] as Start[], full: [] as Start[] };
+for (let round = 0; round < rounds; round += 1) {
+  for (const name of ["empty", "full"] as const) starts[name].push(await startApp(browser, phone, ids[name]));
+}
+const [empty, full] = [starts.empty, starts.full].map((each) => median(each.map(({ ms }) => ms)));
+console.log(
+  `with ${cards} cards the app is ready after ${full?.toFixed(0)} ms, ` +
+    `${((full ?? 0) / (empty ?? 1)).toFixed(2)} times the start with none`,
+);
+
+const files = new Set(starts.full.flatMap(({ loaded }) => loaded).filter((path) => path.startsWith("/assets/")));
+const sizes = await Promise.all(["index.html", ...files].map((file) => compressedSize(join(pageFolder, file))));
+const total = sizes.reduce((sum, size) => sum + size, 0);
+console.log(`until then it loads ${sizes.length} files, compressed ${(total / 1_000).toFixed(0)} kB`);
+
+await browser.close();
+await phone.close();
+await rm(folder, { recursive: true });
