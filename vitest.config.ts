@@ -16,7 +16,7 @@ export default defineConfig({
           include: ["tests/**/*.test.ts"],
           testTimeout: 60_000,
           hookTimeout: 120_000,
-          globalSetup: [],
+          expect: { poll: { timeout: 20_000 } },
         },
       },
     ],

@@ -146,16 +146,17 @@ test.each([
   expect(faults).toEqual([]);
 });
 
-test("a failed start says so in place of the boot text", async () => {
-  const page = await openPage({
-    options: { locale: "en-US" },
-    before: () => {
-      Object.assign(window, { androidBridge: { postMessage: () => undefined } });
-      window.addEventListener = (name: string) => {
-        if (name === "mossferry:long-press") throw new Error("<b>本机数据</b> belongs to another account");
-      };
-    },
+test.each(["none", "android", "ios"])("a failed start says so in place of the boot text: %s", async (kind) => {
+  const page = await browser.newPage({ locale: "en-US" });
+  await page.addInitScript(() => {
+    const listen = window.addEventListener;
+    // What the workspace asks for when it is put to work.
+    window.addEventListener = (name: string, ...rest: [EventListenerOrEventListenerObject]) => {
+      if (name === "online") throw new Error("<b>本机数据</b> belongs to another account");
+      listen.call(window, name, ...rest);
+    };
   });
+  await page.goto(`${phone.url}/?phone=${kind}`);
   const screen = page.locator("#root > main.mobile-bootstrap.mobile-bootstrap--error");
   expect(await screen.locator("strong").innerText()).toBe("Mossferry failed to start");
   expect(await screen.locator("p").innerText()).toBe("<b>本机数据</b> belongs to another account");

@@ -1,0 +1,165 @@
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { build } from "vite";
+import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
+import { createModelHost } from "#emulators/models/model-host.ts";
+import { type EmulatedNetwork, serveNetwork } from "#emulators/network/serve-network.ts";
+import { startPhone } from "#emulators/phone/start-phone.ts";
+import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import type { SendRequest } from "#engine/host/api/data/node-api.ts";
+import type { NodeDeltaEvent } from "#engine/shared/event-hub.ts";
+import { launchBrowser } from "./browser.ts";
+
+/** The built app with everything around it, on as many phones as a test wants. */
+export interface World {
+  readonly backend: EmulatedBackend;
+  readonly network: EmulatedNetwork;
+  /** A new phone, or with "none" a plain browser, on which the app has just started. */
+  openPhone(kind?: "android" | "ios" | "none"): Promise<Phone>;
+  close(): Promise<void>;
+}
+
+export type Person = Awaited<ReturnType<EmulatedBackend["auth"]["accounts"]["create"]>>;
+
+/** Fast, but still piece by piece. */
+const pace = { firstMs: 20, searchMs: 20, charactersPerSecond: 1_000 };
+
+export const openWorld = async (): Promise<World> => {
+  const folder = await mkdtemp(join(tmpdir(), "mossferry-app-"));
+  const page = { folder: join(folder, "page") };
+  await build({ logLevel: "warn", build: { outDir: page.folder } });
+  const backend = await createBackend({ pace });
+  const network = await serveNetwork([backend, createModelHost({ pace })]);
+  const phones = join(folder, "phones");
+  const server = await startPhone({ port: 0, network, dataFolder: phones, page });
+  const browser = await launchBrowser();
+  return {
+    backend,
+    network,
+    openPhone: async (kind = "android") => {
+      const phone = new Phone(await browser.newPage({ locale: "en-US" }), phones);
+      await phone.page.goto(`${server.url}/?phone=${kind}`);
+      await phone.started();
+      return phone;
+    },
+    close: async () => {
+      await browser.close();
+      await server.close();
+      await network.close();
+      await rm(folder, { recursive: true });
+    },
+  };
+};
+
+export interface Message extends Omit<SendRequest, "attachments"> {
+  /** What the user picks to go with it. */
+  readonly files?: readonly { readonly name: string; readonly mimeType: string; readonly buffer: Buffer }[];
+}
+
+/** The app on one phone, and its user, who reaches everything through `api` as the interface does. */
+export class Phone {
+  readonly page: Page;
+  /** All that the app has written to the console, and its uncaught errors. */
+  readonly printed: string[] = [];
+  readonly #phones: string;
+
+  constructor(page: Page, phones: string) {
+    this.page = page;
+    this.#phones = phones;
+    page.on("console", (message) => this.printed.push(message.text()));
+    page.on("pageerror", (error) => this.printed.push(`Uncaught: ${error.message}`));
+  }
+
+  async started(): Promise<void> {
+    await this.page.waitForFunction(() => "api" in globalThis);
+  }
+
+  async restart(): Promise<void> {
+    await this.page.reload();
+    await this.started();
+  }
+
+  /** Signs in through the browser, with the account that is shown there under this name. */
+  async signIn(account: string, mode: "sign-in" | "add-account" = "sign-in"): Promise<void> {
+    const [tab] = await Promise.all([
+      this.page.waitForEvent("popup"),
+      this.page.evaluate((wanted) => api.auth.startBrowserLogin(false, "en", wanted), mode),
+    ]);
+    const closed = tab.waitForEvent("close");
+    await tab.getByRole("button", { name: account }).click();
+    await closed;
+    // While another account comes on screen, nobody gets an answer.
+    await this.page.waitForFunction(() =>
+      api.auth.status().then(
+        ({ loginPending }) => !loginPending,
+        () => false,
+      ),
+    );
+  }
+
+  /** Sends a message, hears the answer come in, and tells how it ended. */
+  async ask({ files = [], ...message }: Message) {
+    if (files.length > 0) this.page.once("filechooser", (chooser) => chooser.setFiles(files));
+    return await this.page.evaluate(
+      async ({ withFiles, ...request }) => {
+        const picked = withFiles ? (await api.attachment.pick("file")).files : [];
+        const attachments = picked.filter((file): file is PickedAttachment => file.kind !== "file");
+        const pieces: NodeDeltaEvent[] = [];
+        const thoughts: NodeDeltaEvent[] = [];
+        api.events.onNodeDelta((event) => pieces.push(event));
+        api.events.onNodeReasoningDelta((event) => thoughts.push(event));
+        const ended = new Set<string>();
+        let wake = (): void => undefined;
+        const end = ({ nodeId }: { readonly nodeId: string }): void => {
+          ended.add(nodeId);
+          wake();
+        };
+        api.events.onNodeDone(end);
+        api.events.onNodeError(end);
+
+        const { nodeId } = await api.node.send({ ...request, attachments });
+        while (!ended.has(nodeId)) {
+          await new Promise<void>((done) => {
+            wake = done;
+          });
+        }
+        const textOf = (events: readonly NodeDeltaEvent[]): readonly string[] =>
+          events.flatMap((event) => (event.nodeId === nodeId ? event.chunk : []));
+        const card = (await api.node.tree(request.canvasId)).find(({ id }) => id === nodeId);
+        if (!card) throw new Error("The card is gone");
+        return { card, text: textOf(pieces), thoughts: textOf(thoughts) };
+      },
+      { ...message, withFiles: files.length > 0 },
+    );
+  }
+
+  /** Every canvas of the account on screen, with its cards. */
+  async workspace() {
+    return await this.page.evaluate(async () => {
+      await api.sync.now();
+      const canvases = await api.canvas.list();
+      return await Promise.all(canvases.map(async (canvas) => ({ ...canvas, cards: await api.node.tree(canvas.id) })));
+    });
+  }
+
+  /** What the phone keeps of the app outside the page, by file name. */
+  async files(): Promise<ReadonlyMap<string, string>> {
+    const id = await this.page.evaluate(() => localStorage.getItem("emulated-phone-id"));
+    const folder = join(this.#phones, id ?? "");
+    const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+    const files = entries.filter((entry) => entry.isFile());
+    return new Map(
+      await Promise.all(
+        files.map(async ({ name, parentPath }) => [name, await readFile(join(parentPath, name), "latin1")] as const),
+      ),
+    );
+  }
+
+  /** What the page itself keeps in the browser. */
+  async pageStorage(): Promise<string> {
+    const kept = await this.page.context().storageState({ indexedDB: true });
+    return JSON.stringify([kept, await this.page.evaluate(() => ({ ...sessionStorage }))]);
+  }
+}
