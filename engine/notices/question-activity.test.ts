@@ -22,7 +22,7 @@ const asked: QuestionSet = {
 };
 
 test("the record of a question set leaves secrets out and keeps answers only once answered", () => {
-  const answers = { where: ["Paris", "by train"], password: ["hunter2"] };
+  const answers = { where: { answers: ["Paris", "by train"] }, password: { answers: ["hunter2"] } };
   expect(buildQuestionActivity(asked, "answered", answers, 5)).toEqual({
     status: "answered",
     updatedAt: 5,

@@ -80,18 +80,20 @@ export interface QuestionSet {
   readonly questions: readonly { readonly id: string; readonly question: string; readonly isSecret?: boolean }[];
 }
 
-/** `answers` are by question id, as the user gave them. */
+/** What the user answered, by question id, in the form in which it goes to the agent. */
+export type UserInputAnswers = Readonly<Record<string, { readonly answers: readonly string[] }>>;
+
 export const buildQuestionActivity = (
   set: Pick<QuestionSet, "answerNodeId" | "questions">,
   status: QuestionStatus,
-  answers?: Readonly<Record<string, readonly string[]>> | null,
+  answers?: UserInputAnswers | null,
   now: number = Date.now(),
 ): QuestionActivity => ({
   status,
   updatedAt: now,
   ...(set.answerNodeId && { answerNodeId: set.answerNodeId }),
   questions: openQuestions(set).map(({ id, question }) => {
-    const given = status === "answered" && answers ? ownField(answers, id) : undefined;
+    const given = status === "answered" && answers ? ownField(answers, id)?.answers : undefined;
     return given?.length ? { question, answer: given.join("\n") } : { question };
   }),
 });
