@@ -33,10 +33,10 @@ export class NoticeOutlet {
   };
 }
 
-/** A fault of the interface must not cost the system notification, nor hold up the notices that follow. */
-const tell = (listener: NoticeListener, notice: ConversationNotice): void => {
+/** A fault of the interface must not cost the system notification, nor hold up other listeners or the next notice. */
+export const tell = <News>(listener: (news: News) => void, news: News): void => {
   try {
-    listener(notice);
+    listener(news);
   } catch (error) {
     console.error("Notice listener failed", error);
   }

@@ -40,6 +40,16 @@ test("ended turns wait until the read receipts are verified; questions do not", 
   expect(delivered).toEqual(["Which city?", "Paris.", "Rome."]);
 });
 
+test("a notice is not let through by a check that began before it came", async () => {
+  const checks = [true, false];
+  const slow = new NoticeQueue({
+    verify: async () => checks.shift() ?? false,
+    deliver: async ({ body }) => void delivered.push(body),
+  });
+  await Promise.all([slow.receive([ended("a", "Paris.")]), slow.receive([ended("b", "Rome.")])]);
+  expect(delivered).toEqual(["Paris."]);
+});
+
 test("a failure's text is no preview of a reply", async () => {
   queue.enqueue([ended("a", "The network failed", "error"), ended("a", "New reply")]);
   await queue.flush();

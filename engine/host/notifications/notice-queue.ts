@@ -44,8 +44,11 @@ export class NoticeQueue {
 
   async #deliverPending(): Promise<void> {
     try {
-      while (this.#pending.size > 0 && (await this.#steps.verify())) {
-        for (const notice of [...this.#pending.values()]) {
+      while (this.#pending.size > 0) {
+        // The receipts may be older than a notice that comes while they are on their way: it waits for the next pass.
+        const notices = [...this.#pending.values()];
+        if (!(await this.#steps.verify())) return;
+        for (const notice of notices) {
           await this.#steps.deliver(notice);
           // One that came for the same turn meanwhile is still to be delivered.
           if (this.#pending.get(notice.id) === notice) this.#pending.delete(notice.id);

@@ -68,6 +68,18 @@ test("a notice sounds once, also when it shows no toast", async () => {
   expect(await listed()).toEqual(["a", "c", "d"].map((id) => `work@example.com: ${id}`));
 });
 
+test("a listener that fails silences no other", async () => {
+  const logged = vi.spyOn(console, "error").mockReturnValue();
+  const heard = vi.fn();
+  notices.api.onSound(() => {
+    throw new Error("No audio");
+  });
+  notices.api.onSound(heard);
+  await notices.receive("work", notice("a"), 50);
+  expect([heard.mock.calls.length, logged.mock.calls.length]).toEqual([1, 1]);
+  logged.mockRestore();
+});
+
 test("a toast goes when its time is over, its card read or its account no longer another one; a question stays", async () => {
   const question = "work@example.com: question";
   await notices.receive("work", notice("question", { kind: "input", nodeId: "card" }), 50);

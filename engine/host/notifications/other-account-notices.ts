@@ -3,6 +3,7 @@ import type { ConversationNotice, NoticeKind } from "#engine/notices/conversatio
 import { isNoticeRead, isToastCurrent } from "#engine/notices/notice-rules.ts";
 import { accountColor } from "#engine/shared/account-identity.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
+import { tell } from "./notice-outlet.ts";
 
 /** A toast of an account that is signed in but not on screen. */
 export interface AccountNoticeItem extends ConversationNotice {
@@ -61,7 +62,8 @@ export class OtherAccountNotices {
         shownAt: Date.now(),
       });
     }
-    if (notice.playSound) for (const listener of this.#soundListeners) listener({ kind: notice.kind, volume });
+    if (notice.playSound)
+      for (const listener of [...this.#soundListeners]) tell(listener, { kind: notice.kind, volume });
   }
 
   async #list(): Promise<readonly AccountNoticeItem[]> {
