@@ -23,6 +23,7 @@ export const createEventsApi = ({ events }: Pick<WorkspaceServices, "events">) =
     /** Comes for a cancelled card, too. */
     onNodeError: on("nodeError"),
     onNodeMediaStatus: on("nodeMediaStatus"),
+    onRemoteDeliveryProgress: on("remoteDeliveryProgress"),
     /** How a sign-in ended that went through the browser, or a sign-out that failed. */
     onAuthResult: on("authResult"),
     onSyncStatus: on("syncStatus"),

@@ -11,6 +11,5 @@ export const createNotificationsApi = ({
   ...notifications.api,
   ...otherAccounts.api,
   /** The language of system notifications. */
-  setLanguage: async (language: Language): Promise<void> =>
-    notifications.api.setLanguage(language === "en" ? "en" : "zh"),
+  setLanguage: async (language: Language): Promise<void> => notifications.api.setLanguage(language),
 });

@@ -11,6 +11,7 @@ import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { LocalNotificationDriver, NotificationAction } from "#engine/platform/notification-drivers.ts";
 import type { Overlay } from "#engine/platform/platform.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
+import type { Language } from "#engine/shared/language-choice.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import { NoticeOutlet, silenced } from "./notice-outlet.ts";
@@ -88,7 +89,7 @@ export class NotificationService {
 
   /** The part that the interface sees. */
   readonly api = {
-    setLanguage: (language: "zh" | "en"): void => {
+    setLanguage: (language: Language): void => {
       this.#english = language === "en";
     },
     onNotice: this.#notices.listen,

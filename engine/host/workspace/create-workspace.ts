@@ -79,7 +79,7 @@ const connectServices = (services: WorkspaceServices): void => {
   // A finished answer is to be on the other devices at once.
   events.on("nodeDone", () => void sync.syncNow(true));
   events.on("nodeError", () => void sync.syncNow(true));
-  const tellLanguage = (): void => notifications.api.setLanguage(getLanguage() === "en" ? "en" : "zh");
+  const tellLanguage = (): void => notifications.api.setLanguage(getLanguage());
   tellLanguage();
   subscribeLanguage(tellLanguage);
 };

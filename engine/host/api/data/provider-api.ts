@@ -38,7 +38,7 @@ export const createProviderApi = ({
 
     delete: (providerId: string): Promise<void> => repo.deleteProvider(providerId),
 
-    /** Whether the model answers. Never fails: the message is for the user either way. */
+    /** Whether the model answers. The message is for the user either way. */
     test: async (providerId: string, modelId: string): Promise<ConnectionTest> => {
       const provider = await repo.getProviderConfig(providerId);
       if (!provider) return { ok: false, message: "Provider 不存在或未启用" };

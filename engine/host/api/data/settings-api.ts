@@ -13,7 +13,7 @@ export const createSettingsApi = ({
   /** Changes some settings and gives them all. Read receipts and the inbox are merged with what is stored. */
   set: async (patch: Partial<Settings>): Promise<Settings> => {
     const settings = await repo.setSettings(patch);
-    // The account's other devices take back their notices of what was read here.
+    // At once, so that the account's other devices do not announce what was read here.
     if (patch.conversationReadReceipts || patch.conversationInbox) void sync.refreshReadReceipts();
     if (patch.conversationNotificationsEnabled) void notifications.preparePermission();
     return settings;
