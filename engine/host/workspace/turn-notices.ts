@@ -1,3 +1,4 @@
+import { beginBackgroundLease } from "#engine/chat/turns/background-lease.ts";
 import { type ConversationNotice, noticePreview } from "#engine/notices/conversation-notice.ts";
 import { noticeAllowed } from "#engine/notices/notice-rules.ts";
 import { attemptAction } from "#engine/platform/diagnostics.ts";
@@ -8,20 +9,30 @@ type NoticeServices = Pick<WorkspaceServices, "repo" | "notifications">;
 
 /** Tells the user of every turn that ends on this phone, unless they stopped it themselves. */
 export const announceTurns = ({
+  platform,
   events,
   repo,
   notifications,
-}: NoticeServices & Pick<WorkspaceServices, "events">): void => {
+}: NoticeServices & Pick<WorkspaceServices, "platform" | "events">): void => {
+  /** The turn's own lease ends with its event, and an app that is put to sleep then would never tell. */
+  const whileAwake = async (action: string, announce: () => Promise<void>): Promise<void> => {
+    const lease = beginBackgroundLease(platform).catch(() => null);
+    await attemptAction(action, announce);
+    const endLease = await lease;
+    endLease?.();
+  };
+
   events.on("nodeDone", ({ nodeId, assistantMessage }) => {
-    void attemptAction("发送完成通知", async () => {
+    void whileAwake("发送完成通知", async () => {
       const card = await repo.getNode(nodeId);
       if (card?.status !== "done" || !card.assistantMessage.trim()) return;
       await notifications.receive({ ...noticeOf(card), kind: "done", body: noticePreview(assistantMessage) });
     });
   });
   events.on("nodeError", ({ nodeId, cancelled }) => {
-    void attemptAction("发送错误通知", async () => {
-      const card = cancelled ? undefined : await repo.getNode(nodeId);
+    if (cancelled) return;
+    void whileAwake("发送错误通知", async () => {
+      const card = await repo.getNode(nodeId);
       if (card) await notifications.receive({ ...noticeOf(card), kind: "error" });
     });
   });
