@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
 import type { FaultRule } from "#emulators/network/faults.ts";
 import { createNetwork, type InProcessNetwork } from "#emulators/network/in-process-network.ts";
@@ -12,13 +12,13 @@ beforeAll(async () => {
   network = createNetwork([backend]);
 });
 afterAll(() => network.close());
+beforeEach(() => void vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] }));
 afterEach(() => {
   network.faults.clear();
   vi.useRealTimers();
 });
 
-const openCheck = (baseUrl = gatewayBackendUrl, options = {}) =>
-  createClientAccessCheck(baseUrl, { send: network.fetch, timeoutMs: 50, ...options });
+const openCheck = (baseUrl = gatewayBackendUrl) => createClientAccessCheck(baseUrl, { send: network.fetch });
 
 /** Served by the same host, but no known route of the backend. */
 const loneUrl = siteUrl;
@@ -28,7 +28,6 @@ const routeNames = { [new URL(gatewayBackendUrl).host]: "gateway", [new URL(dire
 const asked = () => network.faults.received().map(({ url }) => routeNames[new URL(url).host] ?? "lone");
 
 test("callers share one question, and a pass holds for a minute", async () => {
-  vi.useFakeTimers({ toFake: ["Date"] });
   const check = openCheck();
   await Promise.all([check(), check()]);
   vi.advanceTimersByTime(59_999);
@@ -64,11 +63,12 @@ test.each<[string, readonly Fault[], string, readonly string[], boolean]>([
 ])("after %s", async (_name, faults, baseUrl, hosts, passes) => {
   for (const fault of faults) network.faults.add({ match: {}, times: 1, ...fault });
   const check = openCheck(baseUrl);
-  const outcome = await check().then(
+  const outcome = check().then(
     () => true,
     ({ message }) => message,
   );
-  expect([asked(), outcome]).toEqual([hosts, passes || "CLIENT_VERSION_VERIFICATION_FAILED"]);
+  if (faults.includes(silent)) await vi.advanceTimersByTimeAsync(10_000);
+  expect([await outcome, asked()]).toEqual([passes || "CLIENT_VERSION_VERIFICATION_FAILED", hosts]);
   if (!passes) {
     // A failure is never remembered.
     network.faults.add({ match: {}, answer: { status: 200, body: { allowed: true } } });

@@ -54,6 +54,11 @@ test.each<[number, object, string]>([
   await expect(fetchAs(userId)).rejects.toThrow(message);
 });
 
+test("a page in place of the answer is not quoted", async () => {
+  network.faults.add({ match: { path: "/budget" }, times: 1, answer: { status: 200, body: "<h1>Hotel Wi-Fi</h1>" } });
+  await expect(fetchAs(userId)).rejects.toThrow("Usage unavailable");
+});
+
 test.each([
   [{ usedMicro: 25, reservedMicro: 5 }, [25, 5, 70]],
   [{ usedMicro: 90, reservedMicro: 30 }, [90, 10, 0]],

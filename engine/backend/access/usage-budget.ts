@@ -1,5 +1,6 @@
 import { clientHeaders } from "#engine/shared/build-settings.ts";
-import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
+import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
+import { withoutSlash } from "../http/backend-routes.ts";
 import { fetchWithTimeout } from "../http/fetch-guards.ts";
 
 /** An account's allowance for the built-in models, in micro-dollars. */
@@ -37,16 +38,13 @@ export const fetchUsageBudget = async (
   const token = await account.accessToken();
   if ((await account.userId()) !== userId) throw new Error("Account changed");
 
-  const answer = await fetchWithTimeout(send, timeout)(
-    `${baseUrl.replace(/\/+$/, "")}/functions/v1/model-proxy/budget`,
-    { headers: { ...clientHeaders, authorization: `Bearer ${token}` }, cache: "no-store" },
-  );
+  const url = `${withoutSlash(baseUrl)}/functions/v1/model-proxy/budget`;
+  const headers = { ...clientHeaders, authorization: `Bearer ${token}` };
+  const answer = await fetchWithTimeout(send, timeout)(url, { headers, cache: "no-store" });
   if (answer.status === 404) throw new Error("Usage service not deployed");
-  if (!answer.ok) throw new Error("Usage unavailable");
-  const budget: unknown = await answer.json();
-  if (!isPlainObject(budget) || budget.userId !== userId || (await account.userId()) !== userId) {
-    throw new Error("Account changed");
-  }
+  const budget = answer.ok && plainObjectFrom(await answer.text());
+  if (!budget) throw new Error("Usage unavailable");
+  if (budget.userId !== userId || (await account.userId()) !== userId) throw new Error("Account changed");
   if (!isUsageBudget(budget)) throw new Error("Invalid usage amounts");
   return budget;
 };

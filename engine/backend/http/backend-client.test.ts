@@ -32,6 +32,14 @@ test("the key goes with every request, the account's token when there is one", a
   ]);
 });
 
+test("an error that quotes the account's token is told without it", async () => {
+  const token = "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiJhZGEifQ.c2ln-bmVk";
+  const client = clientOver(async () => Response.json({ message: `Bad header: Bearer ${token}` }, { status: 400 }));
+  for (const { error } of [await client.rpc("sync_revisions"), await client.attachments.list("folder")]) {
+    expect(error?.message).toBe("Bad header: Bearer [redacted]");
+  }
+});
+
 test.each([
   ["half of the rows", 200, '[{"id":"a"', "Invalid answer"],
   ["a proxy's page", 502, "x".repeat(9_000), "x".repeat(500)],

@@ -1,7 +1,10 @@
 import { PostgrestClient } from "@supabase/postgrest-js";
 import { StorageClient } from "@supabase/storage-js";
+import { untilAborted } from "#engine/shared/async.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { withoutSlash } from "./backend-routes.ts";
+import { fetchWithSignal } from "./fetch-guards.ts";
 
 /** One account's way to the hosted backend's tables, functions and files. Requests that fail are results, too. */
 export interface BackendClient {
@@ -62,19 +65,15 @@ export interface BackendClientOptions {
   /** Asked before each request; null sends it without an account. */
   readonly accessToken: () => Promise<string | null>;
   readonly fetch: typeof fetch;
+  /** Each request also obeys the signal that is handed out when it begins, even while it waits for its token. */
+  readonly signal?: (() => AbortSignal) | undefined;
 }
 
-export const createBackendClient = ({ url, apiKey, accessToken, fetch: send }: BackendClientOptions): BackendClient => {
-  const authorizedFetch: typeof fetch = async (input, init) => {
-    const token = await accessToken();
-    const headers = new Headers(init?.headers);
-    headers.set("apikey", apiKey);
-    if (token) headers.set("authorization", `Bearer ${token}`);
-    return send(input, { ...init, headers });
-  };
-  const base = url.replace(/\/+$/, "");
+export const createBackendClient = (options: BackendClientOptions): BackendClient => {
+  const send = options.signal ? fetchWithSignal(authorizedFetch(options), options.signal) : authorizedFetch(options);
+  const base = withoutSlash(options.url);
   // Whoever asks also decides about a repetition: the client's own would undo every time limit and back-off.
-  const rest = new PostgrestClient(`${base}/rest/v1`, { fetch: authorizedFetch, retry: false });
+  const rest = new PostgrestClient(`${base}/rest/v1`, { fetch: send, retry: false });
   return {
     from: (table) => ({
       select: (columns) => ownQuery(rest.from(table).select(columns)),
@@ -84,9 +83,24 @@ export const createBackendClient = ({ url, apiKey, accessToken, fetch: send }: B
       delete: () => ownQuery(rest.from(table).delete()),
     }),
     rpc: (name, values = {}) => ownQuery(rest.rpc(name, values)),
-    attachments: new StorageClient(`${base}/storage/v1`, {}, authorizedFetch).from("attachments"),
+    attachments: new StorageClient(`${base}/storage/v1`, {}, send).from("attachments"),
   };
 };
+
+const authorizedFetch =
+  ({ apiKey, accessToken, fetch: send }: BackendClientOptions): typeof fetch =>
+  async (input, init) => {
+    const token = await untilAborted(accessToken(), init?.signal);
+    const headers = new Headers(init?.headers);
+    headers.set("apikey", apiKey);
+    if (token) headers.set("authorization", `Bearer ${token}`);
+    const answer = await send(input, { ...init, headers });
+    return answer.status < 400 ? answer : await withoutTokens(answer);
+  };
+
+/** The words of a refusal end up on the screen, and a proxy may quote the request's headers in them. */
+const withoutTokens = async (refusal: Response): Promise<Response> =>
+  new Response((await refusal.text()).replace(/eyJ[\w-]+\.[\w-]+\.[\w-]*/g, "[redacted]"), refusal);
 
 /** The library's query with errors that can be shown, and with lists of any texts. */
 const ownQuery = <Query extends BackendQuery<unknown>>(query: LibraryQuery): Query => {

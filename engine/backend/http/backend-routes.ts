@@ -18,7 +18,7 @@ export const pathBelow = (baseUrl: string, { origin, pathname }: URL): string | 
   return origin === base.origin && pathname.startsWith(`${basePath}/`) ? pathname.slice(basePath.length) : null;
 };
 
-const withoutSlash = (url: string): string => url.replace(/\/+$/, "");
+export const withoutSlash = (url: string): string => url.replace(/\/+$/, "");
 
 const checkedRelay = (relayUrl: string): string => {
   const { protocol, username, password, search, hash, pathname } = new URL(relayUrl);

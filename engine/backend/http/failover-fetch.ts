@@ -142,9 +142,8 @@ const askHealth = async (
 ): Promise<{ readonly offersDownloads: boolean } | null> => {
   try {
     return await withTimeout(async (signal) => {
-      const answer = await send(`${routeUrl}/auth/v1/health`, {
-        ...{ headers: { apikey: apiKey }, signal, redirect: "error", cache: "no-store" },
-      });
+      const url = `${routeUrl}/auth/v1/health`;
+      const answer = await send(url, { headers: { apikey: apiKey }, signal, redirect: "error", cache: "no-store" });
       if (!answer.ok || plainObjectFrom(await answer.text())?.name !== "GoTrue") return null;
       return { offersDownloads: answer.headers.get("x-mos-storage-downloads") === "1" };
     }, probeTimeout);

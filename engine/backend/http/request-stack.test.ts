@@ -7,7 +7,7 @@ import { createBrowserPlatform } from "#engine/platform/browser-platform.ts";
 import { backendAnonKey, backendBaseUrl, gatewayBackendUrl, oauthClientId } from "#engine/shared/build-settings.ts";
 import { createBackendClient } from "./backend-client.ts";
 import { createBackendFetch, createTokenFailoverFetch } from "./backend-fetch.ts";
-import { fetchWithSignal, fetchWithTimeout } from "./fetch-guards.ts";
+import { fetchWithTimeout } from "./fetch-guards.ts";
 import { createNativeFetchAdapter } from "./native-fetch-adapter.ts";
 import { fetchWithRequestDiagnostics } from "./request-diagnostics.ts";
 import { fetchWithTokenRefresh } from "./token-refresh-fetch.ts";
@@ -45,7 +45,8 @@ const openAccount = async () => {
     url: backendBaseUrl,
     apiKey: backendAnonKey,
     accessToken: async () => session.access_token,
-    fetch: fetchWithSignal(fetchWithTokenRefresh(tokens, createBackendFetch(options)), () => pause.signal),
+    fetch: fetchWithTokenRefresh(tokens, createBackendFetch(options)),
+    signal: () => pause.signal,
   });
   return { account, client, pause, userId: account.id };
 };

@@ -1,3 +1,4 @@
+import { untilAborted } from "#engine/shared/async.ts";
 import { attachmentDownloadPath, isAttachmentUpload } from "./attachment-requests.ts";
 import { fetchWithTimeout } from "./fetch-guards.ts";
 import { fetchLayer } from "./fetch-layer.ts";
@@ -11,7 +12,8 @@ export const fetchWithTokenRefresh = (tokens: TokenSource, send: typeof fetch = 
     const headers = new Headers(init.headers);
     const oldToken = answer.status === 401 ? bearerToken(headers) : null;
     if (!oldToken) return answer;
-    const newToken = await tokens.refreshAccessToken(oldToken).catch(() => null);
+    const renewal = tokens.refreshAccessToken(oldToken).catch(() => null);
+    const newToken = await untilAborted(renewal, init.signal);
     if (!newToken || newToken === oldToken) return answer;
     void answer.body?.cancel().catch(() => undefined);
     headers.set("authorization", `Bearer ${newToken}`);

@@ -12,8 +12,7 @@ import { messageOf } from "#engine/shared/errors.ts";
 import { assertMobileBackendConfig } from "../access/config-check.ts";
 import { type BackendClient, createBackendClient } from "../http/backend-client.ts";
 import { createBackendFetch, createTokenFailoverFetch } from "../http/backend-fetch.ts";
-import { backendRoutes } from "../http/backend-routes.ts";
-import { fetchWithSignal } from "../http/fetch-guards.ts";
+import { backendRoutes, withoutSlash } from "../http/backend-routes.ts";
 import { createNativeFetchAdapter } from "../http/native-fetch-adapter.ts";
 import { fetchWithRequestDiagnostics } from "../http/request-diagnostics.ts";
 import { fetchWithTokenRefresh } from "../http/token-refresh-fetch.ts";
@@ -35,7 +34,7 @@ export const connectToBackend = (platform: Platform, now: () => number, send?: t
   const [url, apiKey, relayUrl] = configurationError
     ? [offlineBackendUrl, offlineBackendKey, ""]
     : [backendBaseUrl, backendAnonKey, regionalRelayUrl];
-  const baseUrl = url.replace(/\/+$/, "");
+  const baseUrl = withoutSlash(url);
   const tracedFetch = fetchWithRequestDiagnostics(createNativeFetchAdapter(baseUrl, platform, send), (trace) =>
     writeSyncDiagnostic(platform, trace),
   );
@@ -44,15 +43,14 @@ export const connectToBackend = (platform: Platform, now: () => number, send?: t
   return {
     configurationError,
     tokenBackend: { baseUrl, apiKey, clientId: oauthClientId, fetch: createTokenFailoverFetch(layer), now },
-    openClient: (tokens, signal) => {
-      const authorizedFetch = fetchWithTokenRefresh(tokens, backendFetch);
-      return createBackendClient({
+    openClient: (tokens, signal) =>
+      createBackendClient({
         url: baseUrl,
         apiKey,
         accessToken: tokens.accessToken,
-        fetch: signal ? fetchWithSignal(authorizedFetch, signal) : authorizedFetch,
-      });
-    },
+        fetch: fetchWithTokenRefresh(tokens, backendFetch),
+        signal,
+      }),
   };
 };
 
