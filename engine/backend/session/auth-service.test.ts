@@ -127,6 +127,14 @@ test.each<[string, (link: string) => unknown]>([
       }),
   ],
   [
+    "Authorization code exchange failed: invalid_request",
+    (link) => {
+      const error_description = `Unknown code ${new URL(link).searchParams.get("code")}`;
+      const body = { error: "invalid_request", error_description };
+      network.faults.add({ match: { path: "/oauth/token" }, answer: { status: 400, body } });
+    },
+  ],
+  [
     "Authorization code exchange failed: 502",
     () => network.faults.add({ match: { path: "/oauth/token" }, answer: { status: 502 } }),
   ],
@@ -149,6 +157,19 @@ test.each<[string, (link: string) => unknown]>([
   expect(await auth.handleBrowserLoginCallback(link)).toMatchObject({
     message: "登录请求已经失效，请回到应用重新登录",
   });
+});
+
+test("an exchange that stalls is given up after 30 s", async () => {
+  const auth = await start(openPhone());
+  const link = await visitBrowser(auth, "new", { language: "en" });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  network.faults.add({ match: { path: "/oauth/token" }, delayMs: 3_600_000 });
+  const ended = vi.fn();
+  void auth.handleBrowserLoginCallback(link).then(ended);
+  await vi.advanceTimersByTimeAsync(29_999);
+  expect(ended).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(ended.mock.lastCall).toMatchObject([{ message: expect.stringMatching(/^Unable to reach the sign-in/) }]);
 });
 
 test("after a sign-out only the other accounts go on, until somebody signs in or switches", async () => {
@@ -220,6 +241,26 @@ test("a client for one account keeps to it while another is active, and renews i
   expect((await auth.client.from("canvases").select("user_id")).data).toEqual([]);
   stop.abort(new Error("Paused"));
   expect(await client.from("canvases").select("id")).toMatchObject({ status: 0, error: { message: "Error: Paused" } });
+});
+
+test.each([
+  ["because it is due", () => void vi.setSystemTime(Date.now() + 3_600_000)],
+  ["because it was refused", (id: string) => backend.auth.expireTokens({ id })],
+])("a request that waits for a new token %s stops when told, and the refresh goes on", async (_, spoil) => {
+  const auth = await start(openPhone());
+  const userId = await signIn(auth);
+  const stop = new AbortController();
+  const stall = Promise.withResolvers<void>();
+  const before = () => {
+    stop.abort(new Error("Paused"));
+    return stall.promise;
+  };
+  network.faults.add({ match: { path: "/oauth/token" }, times: 1, before });
+  spoil(userId);
+  const rows = auth.createSyncClient(() => stop.signal).from("canvases");
+  expect(await rows.select("id")).toMatchObject({ status: 0, error: { message: "Error: Paused" } });
+  stall.resolve();
+  expect(await auth.client.from("canvases").select("id")).toMatchObject({ status: 200 });
 });
 
 test("a version that must be updated learns it from the status, and a plain browser cannot sign in", async () => {

@@ -53,8 +53,8 @@ export class AuthService {
     refreshAccessToken: async (oldToken) => (this.#isClosed ? null : await this.#sessions.refreshAccessToken(oldToken)),
   };
   /** From the start of a sign-out until somebody signs in or switches to another account. */
-  #isSignedOut = false;
-  #lastResult: AuthResult | null = null;
+  #sessionBlocked = false;
+  #lastAuthResult: AuthResult | null = null;
 
   /** Starts the service. It always comes up: whatever is wrong waits as a result for the interface. */
   static async create(platform: Platform, options: AuthServiceOptions = {}): Promise<AuthService> {
@@ -84,7 +84,7 @@ export class AuthService {
       this.#recordFailure(`账号与云同步配置不可用：${configurationError}；本地数据仍可正常使用`);
       return;
     }
-    await this.#browserLogin.restore().catch((error) => {
+    await this.#browserLogin.loadPendingLogin().catch((error) => {
       this.#recordFailure(`登录回调状态暂时无法读取：${messageOf(error)}；稍后将自动重试`);
     });
     await this.#sessions.initialize().catch((error) => {
@@ -117,8 +117,8 @@ export class AuthService {
   /** Fails when the session cannot be read. */
   async sessionUserId(): Promise<string | null> {
     if (this.#isClosed) return null;
-    await this.#sessions.initialize();
-    return this.#isClosed ? null : this.#sessions.snapshot().userId;
+    const userId = await this.#sessions.activeUserId();
+    return this.#isClosed ? null : userId;
   }
 
   userId(): Promise<string | null> {
@@ -147,9 +147,9 @@ export class AuthService {
   }
 
   async switchAccount(userId: string): Promise<void> {
-    await this.#browserLogin.forget();
+    await this.#browserLogin.clearPendingLogin();
     await this.#sessions.switchAccount(userId);
-    this.#isSignedOut = false;
+    this.#sessionBlocked = false;
   }
 
   forgetAccount(userId: string): Promise<void> {
@@ -158,13 +158,13 @@ export class AuthService {
 
   /** Signs the active account out. After a failure it is signed in as before. */
   async signOut({ keepBlockedOnFailure = false, keepAccount = false }: SignOutOptions = {}): Promise<void> {
-    this.#isSignedOut = true;
+    this.#sessionBlocked = true;
     try {
-      await this.#browserLogin.forget();
+      await this.#browserLogin.clearPendingLogin();
       await probeLogoutDurability(this.#secureStore);
       await this.#sessions.clear({ keepAccount });
     } catch (error) {
-      this.#isSignedOut = keepBlockedOnFailure;
+      this.#sessionBlocked = keepBlockedOnFailure;
       throw error;
     }
   }
@@ -175,19 +175,20 @@ export class AuthService {
 
   async handleBrowserLoginCallback(url: string): Promise<AuthResult> {
     const result = await this.#browserLogin.complete(url);
-    if (result.ok) this.#isSignedOut = false;
-    return this.recordAuthResult(result);
+    if (result.ok) this.#sessionBlocked = false;
+    // What the start has recorded of an unfit build says more.
+    return this.#backend.configurationError ? result : this.recordAuthResult(result);
   }
 
   recordAuthResult(result: AuthResult): AuthResult {
-    this.#lastResult = { ok: result.ok, message: result.message };
+    this.#lastAuthResult = { ok: result.ok, message: result.message };
     return result;
   }
 
   /** The last result, once. */
   consumeAuthResult(): AuthResult | null {
-    const result = this.#lastResult;
-    this.#lastResult = null;
+    const result = this.#lastAuthResult;
+    this.#lastAuthResult = null;
     return result;
   }
 
@@ -198,7 +199,7 @@ export class AuthService {
   }
 
   get #isClosed(): boolean {
-    return this.#isSignedOut || this.#backend.configurationError !== null;
+    return this.#sessionBlocked || this.#backend.configurationError !== null;
   }
 
   #tokensOf(userId: () => Promise<string | null> | string | null, trace?: TokenTrace): AccountTokens {

@@ -43,8 +43,8 @@ export interface BrowserLoginOptions {
   readonly signIn: (tokens: PlainObject) => Promise<SessionSnapshot>;
 }
 
-const pendingLoginKey = "auth_browser_login_state";
-const pendingLoginLife = 600_000;
+const browserLoginStateKey = "auth_browser_login_state";
+const browserLoginTtlMs = 600_000;
 
 /** Sign-in in the system browser, which returns to the app with a code that only the app's own verifier makes useful. */
 export class BrowserLogin {
@@ -62,37 +62,36 @@ export class BrowserLogin {
 
   /** Whether the app waits for the user to come back. */
   async isPending(): Promise<boolean> {
-    if (this.#pending && this.#pending.expiresAt <= this.#options.backend.now()) await this.forget();
+    if (this.#pending && this.#pending.expiresAt <= this.#options.backend.now()) await this.clearPendingLogin();
     return this.#pending !== null;
   }
 
   /** Takes up a sign-in that began before the app was closed. */
-  async restore(): Promise<void> {
-    const text = await this.#options.store.getItem(pendingLoginKey);
+  async loadPendingLogin(): Promise<void> {
+    const text = await this.#options.store.getItem(browserLoginStateKey);
     this.#pending = parsePendingLogin(text, this.#options.backend.now());
-    if (text && !this.#pending) await this.forget();
+    if (text && !this.#pending) await this.clearPendingLogin();
   }
 
-  async forget(): Promise<void> {
+  async clearPendingLogin(): Promise<void> {
     this.#pending = null;
-    await this.#options.store.removeItem(pendingLoginKey).catch(() => undefined);
+    await this.#options.store.removeItem(browserLoginStateKey).catch(() => undefined);
   }
 
   /** Answers the page to open. Only the sign-in that began last can be completed. */
   async begin(request: BrowserLoginRequest = {}): Promise<AuthResult> {
     const { confirmLocalDataOwnership = false, language = "zh-CN", mode = "sign-in" } = request;
-    const { store, backend } = this.#options;
+    const { backend } = this.#options;
     const obstacle = this.#obstacle(language);
     if (obstacle) return { ok: false, message: obstacle };
     const pending: PendingBrowserLogin = {
       verifier: randomBase64Url(),
       state: randomBase64Url(24),
-      expiresAt: backend.now() + pendingLoginLife,
+      expiresAt: backend.now() + browserLoginTtlMs,
       confirmLocalDataOwnership,
       language,
     };
-    await store.setItem(pendingLoginKey, JSON.stringify(pending));
-    this.#pending = pending;
+    await this.#savePendingLogin(pending);
     const authorizeQuery = new URLSearchParams({
       response_type: "code",
       client_id: backend.clientId,
@@ -115,7 +114,7 @@ export class BrowserLogin {
   async complete(url: string): Promise<AuthResult> {
     const { configurationError, backend } = this.#options;
     try {
-      if (!this.#pending) await this.restore();
+      if (!this.#pending) await this.loadPendingLogin();
     } catch (error) {
       const message = `登录回调状态暂时无法读取：${messageOf(error)}；登录请求已保留，请重试`;
       return { ok: false, message, confirmLocalDataOwnership: false };
@@ -125,7 +124,7 @@ export class BrowserLogin {
     if (configurationError) {
       return { ok: false, message: `账号与云同步配置不可用：${configurationError}`, confirmLocalDataOwnership };
     }
-    await this.forget();
+    await this.clearPendingLogin();
     const text: Wording = (chinese, english) => pickLanguage(language, chinese, english);
     try {
       const proof = readCallback(url, pending, backend.now(), text);
@@ -134,6 +133,11 @@ export class BrowserLogin {
     } catch (error) {
       return { ok: false, message: messageOf(error), confirmLocalDataOwnership };
     }
+  }
+
+  async #savePendingLogin(pending: PendingBrowserLogin): Promise<void> {
+    await this.#options.store.setItem(browserLoginStateKey, JSON.stringify(pending));
+    this.#pending = pending;
   }
 
   #obstacle(language: Language): string | null {
@@ -174,7 +178,7 @@ export class BrowserLogin {
       );
     });
     if (ok && body?.access_token && body.refresh_token) return body;
-    const detail = (body && refusalText(body)) ?? status;
+    const detail = (body && refusalText(body, [code, verifier])) ?? status;
     throw new Error(text(`登录授权码交换失败：${detail}`, `Authorization code exchange failed: ${detail}`));
   }
 

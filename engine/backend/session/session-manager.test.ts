@@ -33,10 +33,10 @@ const storeIn = (texts: Map<string, string>): SessionStore => ({
   removeItem: async (key) => void texts.delete(key),
 });
 
-const start = (store: SessionStore): OAuthSessionManager =>
+const start = (store: SessionStore, now = Date.now): OAuthSessionManager =>
   new OAuthSessionManager(store, {
     ...{ baseUrl: backendBaseUrl, apiKey: backendAnonKey, clientId: oauthClientId },
-    ...{ fetch: network.fetch, now: Date.now },
+    ...{ fetch: network.fetch, now },
   });
 
 const signIn = async (phone: OAuthSessionManager, account: Account) =>
@@ -171,6 +171,35 @@ test("a refresh finds its account after a switch, and leaves it alone after a si
   expect(await restarted.accounts()).toMatchObject([{ userId: bob.id }]);
 });
 
+test("a refresh that fails says nothing about a session that has come or gone meanwhile", async () => {
+  const { phone } = await openPhone();
+  const failDuring = async (act: () => unknown) => {
+    passSeconds(7_200);
+    network.faults.add({ match: { path: "/oauth/token" }, times: 1, before: act, drop: "after" });
+    return await phone.accessToken();
+  };
+  expect(userOf(await failDuring(() => signIn(phone, ada)))).toBe(ada.id);
+  expect(phone.snapshot().recoveryFailure).toBeNull();
+  expect(await failDuring(() => phone.clear())).toBeNull();
+});
+
+test("a refusal that quotes the refresh token is not repeated", async () => {
+  const session = await backend.auth.openSession(ada);
+  const phone = start(storeIn(new Map()));
+  await phone.setTokenResponse({ ...session });
+  const body = { error: "server_error", error_description: `Cannot look up ${session.refresh_token}` };
+  network.faults.add({ match: { path: "/oauth/token" }, answer: { status: 500, body } });
+  passSeconds(7_200);
+  await expect(phone.accessToken()).rejects.toThrow(/^server_error$/);
+});
+
+test.each(["browser", "legacy"] as const)("a clock that is ahead costs a %s session one refresh", async (kind) => {
+  const texts = new Map([[activeSessionKey, JSON.stringify(await backend.auth.openSession(ada, kind))]]);
+  const phone = start(storeIn(texts), () => Date.now() + 86_400_000);
+  for (let asked = 0; asked < 3; asked += 1) expect(userOf(await phone.accessToken())).toBe(ada.id);
+  expect(refreshes()).toBe(1);
+});
+
 /** The app may be closed at any moment. `lost` is what no phone can keep: an answer of which nothing was written. */
 test.each<[string, (phone: OAuthSessionManager) => Promise<unknown>, { lost?: "ada" | "bob"; leaves?: "ada" }]>([
   ["a refresh", (phone) => phone.refreshAccessToken(), { lost: "ada" }],
@@ -211,6 +240,19 @@ test("a session that cannot be read is no sign-out, and is read again", async ()
   expect(phone.snapshot()).toEqual({ userId: null, email: null, recoveryFailure: "storage" });
   expect(userOf(await phone.accessToken())).toBe(ada.id);
   expect(phone.snapshot()).toEqual({ userId: ada.id, email: ada.email, recoveryFailure: null });
+});
+
+test("requests do not wait for a storage that is being put right", async () => {
+  const { phone, store } = await openPhone();
+  const write = vi.spyOn(store, "setItem").mockRejectedValueOnce(new Error("The keychain is locked"));
+  await expect(phone.switchAccount(bob.id)).rejects.toThrow("The keychain is locked");
+  const slowWrite = Promise.withResolvers<void>();
+  write.mockReturnValueOnce(slowWrite.promise);
+  expect(userOf(await phone.accessToken())).toBe(ada.id);
+  expect(phone.snapshot().recoveryFailure).toBe("storage");
+  slowWrite.resolve();
+  await phone.initialize();
+  expect(phone.snapshot().recoveryFailure).toBeNull();
 });
 
 test("accounts stand beside each other until they are forgotten or signed out", async () => {

@@ -4,6 +4,7 @@ import type { PlainObject } from "#engine/shared/plain-data.ts";
 import type { TokenSource } from "../http/token-source.ts";
 import {
   isTokenOf,
+  refreshLeewayMs,
   type SessionRecord,
   sameSession,
   sessionFromTokenResponse,
@@ -31,9 +32,6 @@ export interface AccountSummary {
 export interface AccountTokens extends TokenSource {
   accessToken(): Promise<string | null>;
 }
-
-/** A token that expires within this time is refreshed first. */
-const refreshLeeway = 60_000;
 
 /**
  * The accounts signed in on this device, one of them active.
@@ -77,6 +75,13 @@ export class OAuthSessionManager implements TokenSource {
     });
   }
 
+  /** Every request asks for it: once it is known, nobody waits while a failing storage is tried again. */
+  async activeUserId(): Promise<string | null> {
+    if (this.#active) void this.initialize().catch(ignore);
+    else await this.initialize();
+    return this.#active?.userId ?? null;
+  }
+
   snapshot(): SessionSnapshot {
     const { userId = null, email = null } = this.#active ?? {};
     return { userId, email, recoveryFailure: this.#recoveryFailure };
@@ -84,14 +89,14 @@ export class OAuthSessionManager implements TokenSource {
 
   /** A valid token of the active account. */
   async accessToken(): Promise<string | null> {
-    await this.initialize();
-    return this.#active && (await this.accountTokens(this.#active.userId).accessToken());
+    const userId = await this.activeUserId();
+    return userId && (await this.accountTokens(userId).accessToken());
   }
 
   /** A newer token of the active account than the given one. */
   async refreshAccessToken(oldToken?: string): Promise<string | null> {
-    await this.initialize();
-    return this.#active && (await this.accountTokens(this.#active.userId).refreshAccessToken(oldToken));
+    const userId = await this.activeUserId();
+    return userId && (await this.accountTokens(userId).refreshAccessToken(oldToken));
   }
 
   accountTokens(userId: string, givenTrace?: TokenTrace): AccountTokens {
@@ -100,7 +105,7 @@ export class OAuthSessionManager implements TokenSource {
       accessToken: async () => {
         let session = await this.#find(userId, trace);
         if (session && this.#isDue(session)) session = await this.#refresh(session, trace);
-        else trace("auth_cache_hit");
+        else if (session) trace("auth_cache_hit");
         return session?.accessToken ?? null;
       },
       refreshAccessToken: async (oldToken) => {
@@ -170,7 +175,7 @@ export class OAuthSessionManager implements TokenSource {
     if (!this.#settled) {
       trace("auth_init_start");
       // Should the active session be unreadable, the list of accounts may still tell.
-      await this.initialize().catch(ignore);
+      await this.activeUserId().catch(ignore);
       trace("auth_init_ready");
     }
     if (this.#active?.userId === userId) return this.#active;
@@ -204,15 +209,22 @@ export class OAuthSessionManager implements TokenSource {
       else if (!this.#isExpired(old)) throw new OAuthSessionRefreshError("OAuth refresh rejected");
       current = await this.#replace(old, next, waiting ? "auth_commit_retry" : "auth_persist", trace);
     } catch (error) {
-      // Trouble with the storage has been noted already.
-      if (this.#settled && this.#active?.userId === old.userId) this.#recoveryFailure = "refresh";
-      if (this.#isExpired(old)) throw error;
-      return old;
+      return await this.#fallBack(old, error);
     }
     this.#waiting.delete(old.refreshToken);
     // A session that had to wait for long may have expired by now.
     if (waiting && current && this.#isDue(current)) return await this.#refreshOnce(current, trace);
     return current;
+  }
+
+  /** After a refresh that failed: the old session while it lasts, unless a sign-in or sign-out has come between. */
+  async #fallBack(old: SessionRecord, failure: unknown): Promise<SessionRecord | null> {
+    const current = await this.#change(() => this.#current(old.userId)).catch(() => old);
+    if (!sameSession(current, old)) return current;
+    // Trouble with the storage has been noted already.
+    if (this.#settled && this.#active?.userId === old.userId) this.#recoveryFailure = "refresh";
+    if (this.#isExpired(old)) throw failure;
+    return old;
   }
 
   /** Puts a session in its predecessor's place, or removes that for null. Answers what stands there afterwards. */
@@ -227,10 +239,8 @@ export class OAuthSessionManager implements TokenSource {
       if (!sameSession(current, old)) return current;
       trace(`${step}_start`);
       if (current === this.#active) await (next ? this.#activate(next) : this.#deactivate());
-      else
-        await this.#changeAccounts((accounts) =>
-          next ? accounts.set(next.userId, next) : accounts.delete(old.userId),
-        );
+      else if (next) await this.#changeAccounts((accounts) => accounts.set(next.userId, next));
+      else await this.#changeAccounts((accounts) => accounts.delete(old.userId));
       trace(`${step}_ready`);
       return next;
     });
@@ -243,7 +253,7 @@ export class OAuthSessionManager implements TokenSource {
   }
 
   #isDue({ refreshToken, expiresAt }: SessionRecord): boolean {
-    return this.#waiting.has(refreshToken) || expiresAt <= this.#backend.now() + refreshLeeway;
+    return this.#waiting.has(refreshToken) || expiresAt <= this.#backend.now() + refreshLeewayMs;
   }
 
   #isExpired({ expiresAt }: SessionRecord): boolean {

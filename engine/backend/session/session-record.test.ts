@@ -50,4 +50,6 @@ test("an answer of the token endpoint is completed by the session before it", ()
     clientId: "app",
   });
   expect(sessionFromTokenResponse({ ...answer, user_id: "ada" }, 1_000, null, null)).toBeNull();
+  // An end that JSON cannot hold would spoil the stored list of all accounts.
+  expect(sessionFromTokenResponse({ ...answer, expires_in: 1e306 }, 1_000, previous, null)).toBeNull();
 });

@@ -19,6 +19,9 @@ export interface SessionRecord {
 
 const sessionRecordVersion = 1;
 
+/** A token that expires within this time is refreshed first. */
+export const refreshLeewayMs = 60_000;
+
 /** The session in a stored text: in our form, or in one of earlier versions of the app. Null for anything incomplete. */
 export const parseStoredSession = (text: string | null): SessionRecord | null => {
   const stored = plainObjectFrom(text);
@@ -66,11 +69,7 @@ export const sessionFromTokenResponse = (
   const claims = claimsOf(accessToken);
   const userId = userIdOfTokenResponse(body) ?? previous?.userId;
   const email = body.email ?? userOf(body).email ?? claims.email ?? previous?.email ?? null;
-  const lifeSeconds = finiteNumber(body.expires_in) ?? 0;
-  const expiresAt =
-    finiteNumber(body.expires_at_ms) ??
-    epochTime(body.expires_at) ??
-    (lifeSeconds > 0 ? now + lifeSeconds * 1_000 : epochTime(claims.exp));
+  const expiresAt = expiryOfTokenResponse(body, now) ?? epochTime(claims.exp);
   if (!isFilled(userId) || !isTextOrNull(email) || expiresAt === null) return null;
 
   const ownClientId = firstFilled(claims.client_id);
@@ -84,6 +83,14 @@ export const sessionFromTokenResponse = (
     refreshMode: boundClientId ? "oauth" : (previous?.refreshMode ?? (ownClientId ? "oauth" : "supabase")),
     clientId: boundClientId ?? previous?.clientId ?? ownClientId,
   };
+};
+
+const expiryOfTokenResponse = (body: PlainObject, now: number): number | null => {
+  const stated = finiteNumber(body.expires_at_ms) ?? epochTime(body.expires_at);
+  // By a phone's clock that is ahead, the backend's time would make every new token due at once.
+  if (stated !== null && stated > now + refreshLeewayMs) return stated;
+  const lifeSeconds = finiteNumber(body.expires_in) ?? 0;
+  return lifeSeconds > 0 ? finiteNumber(now + lifeSeconds * 1_000) : stated;
 };
 
 /** Whom a token endpoint's answer is about, as far as it says so itself. */

@@ -53,6 +53,7 @@ test.each([1, 2, 3, 4, 5, 6])(
         signedOut.delete(person.id);
         await phone.setTokenResponse({ ...(await world.openSession(person)) });
         signedIn.add(person.id);
+        world.refused.delete(person.id);
         return;
       }
       await phone.initialize();

@@ -33,7 +33,8 @@ export const requestNextSession = async (
   if (!body) throw new OAuthSessionRefreshError("OAuth token endpoint returned an invalid response");
   if (!ok) {
     if (isSessionEnded(status, body)) return null;
-    throw new OAuthSessionRefreshError(refusalText(body) ?? `OAuth refresh failed with HTTP ${status}`);
+    const refusal = refusalText(body, [session.refreshToken]);
+    throw new OAuthSessionRefreshError(refusal ?? `OAuth refresh failed with HTTP ${status}`);
   }
   const clientId = session.refreshMode === "oauth" ? session.clientId || backend.clientId : null;
   const next = sessionFromTokenResponse(body, backend.now(), session, clientId);
@@ -94,7 +95,8 @@ const post = (
 
 /** The two endpoints word it differently, and one of them gives a number as `code`. */
 const isSessionEnded = (status: number, { error, code, error_code }: PlainObject): boolean =>
-  (status === 400 || status === 401) && [error, code, error_code].some((reason) => endings.has(reason));
+  (status === 400 || status === 401) &&
+  (endings.has(error) || endings.has(typeof code === "string" ? code : error_code));
 
 const endings: ReadonlySet<unknown> = new Set([
   "invalid_grant",
@@ -102,6 +104,11 @@ const endings: ReadonlySet<unknown> = new Set([
   "refresh_token_already_used",
 ]);
 
-/** Why the backend refused, in its own words. */
-export const refusalText = ({ error_description, msg, error }: PlainObject): string | null =>
-  [error_description, msg, error].find((text): text is string => typeof text === "string" && text !== "") ?? null;
+/** Why the backend refused, in its own words, as far as they quote none of the secrets that it was sent. */
+export const refusalText = (
+  { error_description, msg, error }: PlainObject,
+  secrets: readonly string[],
+): string | null =>
+  [error_description, msg, error]
+    .filter((text) => typeof text === "string")
+    .find((text) => text !== "" && !secrets.some((secret) => text.includes(secret))) ?? null;

@@ -16,7 +16,7 @@ export interface UnsteadyWorld {
   /** A new session at the backend. */
   openSession(account: Account, kind?: "legacy"): Promise<TokenAnswer>;
   /** The accounts whose last refresh got lost on the way back, so that the backend rightly refuses them. */
-  readonly refused: ReadonlySet<string>;
+  readonly refused: Set<string>;
   readonly faults: readonly string[];
   isCalm: boolean;
 }
@@ -93,7 +93,6 @@ export const createUnsteadyWorld = (
     openSession: async (account, kind) => {
       const session = await backend.auth.openSession(account, kind);
       owners.set(session.refresh_token, account);
-      refused.delete(account.id);
       return session;
     },
   };
