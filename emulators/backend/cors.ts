@@ -7,7 +7,8 @@ const allowed = {
   "access-control-allow-headers": [
     ...["authorization", "apikey", "content-type", "accept", "accept-profile", "content-profile", "prefer"],
     ...["cache-control", "x-client-info", "x-upsert", "x-mossferry-client", "x-mossferry-version"],
-    ...["x-mossferry-turn-id", "x-mossferry-request-id", "x-goog-api-key", "anthropic-version"],
+    ...["x-mossferry-turn-id", "x-mossferry-request-id", "x-goog-api-key"],
+    ...["anthropic-version", "anthropic-beta"],
   ].join(", "),
   "access-control-max-age": "600",
 };
