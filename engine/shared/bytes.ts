@@ -1,9 +1,9 @@
 /** Standard Base64, with padding. */
 export const encodeBase64 = (bytes: Uint8Array): string => {
   let text = "";
-  // In pieces: a call takes only so many arguments.
+  // In pieces: a call takes only so many arguments. Spreading them would take several times as long.
   for (let start = 0; start < bytes.length; start += 8_192) {
-    text += String.fromCharCode(...bytes.subarray(start, start + 8_192));
+    text += Reflect.apply(String.fromCharCode, null, bytes.subarray(start, start + 8_192));
   }
   return btoa(text);
 };

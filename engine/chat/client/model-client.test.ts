@@ -129,6 +129,18 @@ test.each(models)("$name answers with its thoughts, streamed and in one piece", 
   }
 });
 
+test("Ark with the user's own key is told how to think for an answer in one piece, and decides itself in a stream", async () => {
+  const provider = own("openai-compatible", "", { baseUrl: "https://ark.cn-beijing.volces.com/api/v3" });
+  const messages = ask("What is a black hole?");
+  const request = { provider, modelId: "doubao-seed-2-1-pro-260915", messages, reasoningEffort: "low" } as const;
+  const heard = await hear(client, request);
+  expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
+  expect((await client.generateModelTurn(request)).reasoningText).toContain("black hole");
+  const [streamed, whole] = network.faults.received().map(({ body }) => JSON.parse(body));
+  expect(streamed).not.toHaveProperty("thinking");
+  expect(whole).toMatchObject({ thinking: { type: "enabled" }, reasoning_effort: "low" });
+});
+
 test.each(models.filter(({ searching }) => searching > 0))(
   "$name searches the web and names its sources",
   async ({ provider, modelId, searching }) => {
@@ -192,4 +204,14 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
 
   const files = [file("tide.pdf", "application/pdf", "%PDF /Type /Page"), { type: "text", text: "Look" } as const];
   expect((await hear(client, { provider, modelId, messages: ask(files) })).text).toContain("PDF, 16 B, 1 page");
+});
+
+test("a large file reaches the vendor byte for byte", async () => {
+  const data = Uint8Array.from({ length: 300_001 }, (_, index) => index % 251);
+  const send = vi.fn<typeof fetch>(network.fetch);
+  const provider = { ...own("anthropic"), fetch: send };
+  const messages = ask([{ type: "file", filename: "tide.pdf", mediaType: "application/pdf", data }]);
+  await hear(client, { provider, modelId: "claude-opus-5-5", messages });
+  const [sent] = JSON.parse(String(send.mock.calls[0]?.[1]?.body)).messages[0].content;
+  expect(sent.source.data).toBe(Buffer.from(data).toString("base64"));
 });

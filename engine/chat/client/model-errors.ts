@@ -77,7 +77,8 @@ export const saysToolsUnsupported = (text: string): boolean =>
 export const refusesReasoning = (error: unknown): boolean =>
   isRefusedRequest(error) &&
   collectErrorTexts(error).some(
-    (text) => isThinkingRejection(text) || (/reasoning|effort/i.test(text) && refusal.test(text)),
+    (text) => isThinkingRejection(text) || (/reasoning|effort|thinking/i.test(text) && refusal.test(text)),
   );
 
-const isRefusedRequest = (error: unknown): boolean => [400, 422].includes(errorStatus(error) ?? 0);
+/** Whether it is the request itself that the vendor finds fault with. */
+export const isRefusedRequest = (error: unknown): boolean => [400, 422].includes(errorStatus(error) ?? 0);

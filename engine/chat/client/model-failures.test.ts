@@ -10,6 +10,7 @@ const client = clientOver(network.fetch);
 
 beforeEach(() => void vi.stubGlobal("fetch", network.fetch));
 afterEach(() => {
+  vi.useRealTimers();
   vi.unstubAllGlobals();
   network.faults.clear();
   setBudget(0);
@@ -51,6 +52,27 @@ const inPieces =
     return new Response(new ReadableStream({ pull }), response);
   };
 
+/** A vendor that keeps its connection open, and writes the events of its answer only as the test says. */
+const createSlowVendor = () => {
+  const { promise, resolve } = Promise.withResolvers<{ events: string[]; write: (event?: string) => void }>();
+  const vendor = { isConnected: false, answering: promise };
+  const send: typeof fetch = async (input, init) => {
+    const response = await network.fetch(input, init);
+    const events = (await response.text()).split(/(?<=\n\r?\n)/);
+    const hangUp = (): void => {
+      vendor.isConnected = false;
+    };
+    vendor.isConnected = true;
+    init?.signal?.addEventListener("abort", hangUp);
+    const start = (body: ReadableStreamDefaultController<Uint8Array>): void =>
+      resolve({ events, write: (event) => body.enqueue(new TextEncoder().encode(event)) });
+    return new Response(new ReadableStream({ start, cancel: hangUp }), response);
+  };
+  return { vendor, client: clientOver(send) };
+};
+
+const minute = 60_000;
+
 describe.each(vendors)("%s", (_, provider, modelId) => {
   const request = { provider, modelId, messages: ask("谢谢！"), thinkingEnabled: true };
 
@@ -74,6 +96,31 @@ describe.each(vendors)("%s", (_, provider, modelId) => {
       expect(requests()).toBeLessThanOrEqual(4);
       isWhole = cut.ends[0] === "done" && requests() === 2;
     }
+  });
+
+  test("a stream that turns to nonsense is hung up on", async () => {
+    const { vendor, client } = createSlowVendor();
+    const turn = hear(client, request);
+    const { events, write } = await vendor.answering;
+    write(`${events.slice(0, events.length / 2).join("")}data: <html>\n\n`);
+    expect((await turn).ends).toEqual([genericModelErrorMessage]);
+    expect(vendor.isConnected).toBe(false);
+  });
+
+  test("a stream may take its time, but one that stalls is given up", async () => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    const { vendor, client } = createSlowVendor();
+    const { promise: begun, resolve } = Promise.withResolvers<void>();
+    const turn = hear(client, request, resolve);
+    const { events, write } = await vendor.answering;
+    vi.advanceTimersByTime(14 * minute);
+    write(events.slice(0, events.length / 2).join(""));
+    await begun;
+    vi.advanceTimersByTime(14 * minute);
+    expect(vendor.isConnected).toBe(true);
+    vi.advanceTimersByTime(16 * minute);
+    expect((await turn).ends).toEqual([genericModelErrorMessage]);
+    expect([vendor.isConnected, requests(), vi.getTimerCount()]).toEqual([false, 1, 0]);
   });
 
   test("a stop at any moment ends the turn at once, for good and without another request", async () => {
@@ -159,6 +206,22 @@ test("a busy vendor is asked again for an answer in one piece, as it wishes", as
   expect(requests()).toBe(3);
 });
 
+test("a call in one piece ends with a stop or a long silence, though the phone's bridge heeds no signal", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const send = vi.fn(() => new Promise<Response>(() => undefined));
+  vi.stubGlobal("fetch", send);
+  const stop = new AbortController();
+  const stopped = client.generateModelTurn({ ...thanks, abortSignal: stop.signal });
+  const [stalled, tested] = [client.generateModelTurn(thanks), client.testProviderConnection(moonshot, "kimi")];
+  await expect.poll(() => send.mock.calls.length, { timeout: 4_000 }).toBe(3);
+  stop.abort();
+  await expect(stopped).rejects.toMatchObject({ name: "AbortError" });
+  vi.advanceTimersByTime(16 * minute);
+  await expect(stalled).rejects.toThrow(genericModelErrorMessage);
+  expect((await tested).ok).toBe(false);
+  expect(send).toHaveBeenCalledTimes(3);
+});
+
 const event = (delta: object): string => `data: ${JSON.stringify({ choices: [{ index: 0, delta }] })}\n\n`;
 const ended = `data: {"choices":[{"index":0,"delta":{},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n`;
 
@@ -184,6 +247,18 @@ test.each([
   expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("welcome") });
   const once = [{ effort: "none" }, undefined];
   expect(network.faults.received().map(({ body }) => JSON.parse(body).reasoning)).toEqual([...once, ...once]);
+});
+
+test.each([
+  [400, 'Unknown name "thinkingLevel": cannot find field', 2],
+  [422, "This model does not support parameter reasoningEffort", 2],
+  [400, "The prompt is invalid", 1],
+  [403, "Reasoning is not allowed for this account", 1],
+])("after status %i with %j, a call in one piece has made %i requests", async (status, message, count) => {
+  answerOnce(status, { error: { message } });
+  await Promise.allSettled([client.generateModelTurn({ ...thanks, modelId: "kimi-k3" })]);
+  const efforts = network.faults.received().map(({ body }) => JSON.parse(body).reasoning_effort);
+  expect(efforts).toEqual(["none", undefined].slice(0, count));
 });
 
 test("a page that is cited again and again is one source, and what is no page is none", async () => {

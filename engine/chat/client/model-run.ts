@@ -5,16 +5,17 @@ import {
   jsonSchema,
   type LanguageModel,
   type LanguageModelUsage,
-  type ModelMessage,
   NoOutputGeneratedError,
   streamText,
+  type TextStreamPart,
   type ToolSet,
 } from "ai";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
-import { breathe } from "#engine/shared/async.ts";
+import { breathe, followSignals } from "#engine/shared/async.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
+import { toLibraryMessages } from "./library-messages.ts";
 import { refusesReasoning } from "./model-errors.ts";
 import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "./model-turn.ts";
 import {
@@ -57,9 +58,27 @@ export const streamRun = (
 const receiveStream = async (
   run: ModelRun,
   options: VendorOptions | undefined,
+  listeners: RunListeners,
+): Promise<ModelTurnResult> => {
+  const settings = await callSettings(run, options);
+  const givenUp = new AbortController();
+  const { signal, release } = followSignals(run.abortSignal, givenUp.signal);
+  try {
+    const { stream } = streamText({ ...settings, abortSignal: signal, maxRetries: 0, onError: ignore });
+    return await readParts(stream, listeners);
+  } catch (error) {
+    // Leaving the library's stream does not end its request: the vendor would write on, at a cost, what nobody reads.
+    givenUp.abort();
+    throw error;
+  } finally {
+    release();
+  }
+};
+
+const readParts = async (
+  stream: AsyncIterable<TextStreamPart<ToolSet>>,
   { onText, onReasoning, onToolCall }: RunListeners,
 ): Promise<ModelTurnResult> => {
-  const { stream } = streamText({ ...callSettings(run, options), maxRetries: 0, onError: ignore });
   let text = "";
   let usage: TokenUsage | undefined;
   const citations: Citation[] = [];
@@ -119,7 +138,8 @@ export const generateWithArkThinking = (
 
 const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise<ModelTurnResult> =>
   unlessRefused(options, async (accepted) => {
-    const answer = await generateText({ ...callSettings(run, accepted), maxOutputTokens: run.maxOutputTokens });
+    const settings = await callSettings(run, accepted);
+    const answer = await generateText({ ...settings, maxOutputTokens: run.maxOutputTokens });
     return {
       text: answer.text,
       ...(answer.reasoningText && { reasoningText: answer.reasoningText }),
@@ -155,10 +175,10 @@ export const toModelTools = ({ tools = [], toolCwd = "", abortSignal }: ModelTur
     ]),
   );
 
-const callSettings = (run: ModelRun, providerOptions: VendorOptions | undefined) => ({
+const callSettings = async (run: ModelRun, providerOptions: VendorOptions | undefined) => ({
   model: run.model,
   instructions: run.instructions,
-  messages: run.messages.map(libraryMessage),
+  messages: await toLibraryMessages(run.messages),
   abortSignal: run.abortSignal,
   tools: run.tools,
   stopWhen: isStepCount(run.maxSteps ?? 1),
@@ -168,11 +188,6 @@ const callSettings = (run: ModelRun, providerOptions: VendorOptions | undefined)
 });
 
 const ignore = (): void => undefined;
-
-const libraryMessage = ({ role, content }: ChatMessage): ModelMessage => ({
-  role: role === "assistant" ? "assistant" : "user",
-  content: typeof content === "string" ? content : [...content],
-});
 
 /** Three of the many counts that the library keeps. */
 const tokenUsage = ({ inputTokens, outputTokens, totalTokens }: LanguageModelUsage): TokenUsage | undefined =>

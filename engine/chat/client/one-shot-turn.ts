@@ -1,18 +1,18 @@
 import { isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
-import { untilAborted } from "#engine/shared/async.ts";
 import { modelCandidates, tryCandidates } from "./candidates.ts";
 import { genericModelErrorMessage, mapModelError } from "./model-errors.ts";
 import type { ConnectionTest, ModelTurnRequest, ModelTurnResult, PromptRequest } from "./model-turn.ts";
 import { createProviderModel, NoWebSearchError } from "./provider-model.ts";
 import { defaultReasoningEffort } from "./reasoning-options.ts";
+import { untilStalled } from "./stalled-calls.ts";
 import { prepareTurn, withSearch } from "./turn-input.ts";
 
 /** Makes a turn whose answer comes in one piece. */
 export const generateModelTurn = async (http: WebViewHttp, request: ModelTurnRequest): Promise<ModelTurnResult> => {
   try {
-    return await untilAborted(answerTurn(http, request), request.abortSignal);
+    return await untilStalled((abortSignal) => answerTurn(http, { ...request, abortSignal }), request.abortSignal);
   } catch (error) {
     throw error instanceof NoWebSearchError ? error : mapModelError(error, request.abortSignal);
   }
@@ -45,10 +45,13 @@ export const testProviderConnection = async (
 ): Promise<ConnectionTest> => {
   try {
     const { generateWithArkThinking } = await import("./model-run.ts");
-    await tryCandidates(modelCandidates(provider, modelId), async (candidate) => {
-      const model = await createProviderModel(http, provider, candidate);
-      const messages = [{ role: "user", content: 'Reply with "ok".' }] as const;
-      await generateWithArkThinking(provider, { model, messages, maxOutputTokens: 16 }, "off");
+    const messages = [{ role: "user", content: 'Reply with "ok".' }] as const;
+    await untilStalled((abortSignal) => {
+      const attempt = async (candidate: string): Promise<void> => {
+        const model = await createProviderModel(http, provider, candidate);
+        await generateWithArkThinking(provider, { model, messages, abortSignal, maxOutputTokens: 16 }, "off");
+      };
+      return tryCandidates(modelCandidates(provider, modelId), attempt, { signal: abortSignal });
     });
     return { ok: true, message: "连接成功" };
   } catch {

@@ -1,4 +1,5 @@
 import type { JSONValue } from "ai";
+import { isGpt5Family } from "#engine/models/catalog/offered-models.ts";
 import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import { matchesModelId, modelBaseName } from "#engine/models/model-ids.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
@@ -44,14 +45,14 @@ export const arkThinkingOptions = (
   effort: EffortChoice,
 ): VendorOptions | undefined => {
   if (!isArkProvider(provider)) return undefined;
-  const reasoningEffort = isReasoningOn(effort) ? requestEffort(effort) : undefined;
-  return {
-    [compatibleName]: {
-      thinking: { type: isReasoningOn(effort) ? "enabled" : "disabled" },
-      ...(reasoningEffort && { reasoningEffort }),
-    },
-  };
+  const reasoningEffort = arkEffort(effort);
+  return { [compatibleName]: { thinking: arkThinking(effort), ...(reasoningEffort && { reasoningEffort }) } };
 };
+
+export const arkThinking = (effort: EffortChoice) => ({ type: isReasoningOn(effort) ? "enabled" : "disabled" });
+
+/** The effort to name beside that switch; undefined leaves it out. */
+export const arkEffort = (effort: EffortChoice) => (isReasoningOn(effort) ? requestEffort(effort) : undefined);
 
 export const defaultReasoningEffort = (thinkingOn: boolean, effort?: EffortChoice): EffortChoice =>
   effort ?? (thinkingOn ? "high" : "off");
@@ -80,7 +81,8 @@ const openAiOptions = (modelId: string, effort: EffortChoice): VendorOptions => 
       // Without this the library drops the options for models that it does not know to reason.
       forceReasoning: true,
       ...(reasoningEffort && { reasoningEffort }),
-      ...(isReasoningOn(effort) && { reasoningSummary: "auto" }),
+      // Left open, it would ask for a detailed summary of what models that always reason are not to show.
+      reasoningSummary: isReasoningOn(effort) ? "auto" : null,
     },
   };
 };
@@ -101,14 +103,9 @@ export const openAiReasoningEffort = (
   return lowest && isOneOf(modelId, alwaysReasoningGpt) ? "low" : sent;
 };
 
-const otherGptKinds =
-  /audio|realtime|transcri|tts|image|search|deep-research|moderation|embedding|(?:^|[._-])chat(?:[._-]|$)/;
-
 /** Whether a GPT model of the fifth or a later generation writes text and reasons. */
-export const isGpt5ReasoningModel = (modelId: string): boolean => {
-  const name = modelBaseName(modelId);
-  return /^gpt-(?:[5-9]|\d{2,})(?:[._-]|$)/.test(name) && !otherGptKinds.test(name);
-};
+export const isGpt5ReasoningModel = (modelId: string): boolean =>
+  isGpt5Family(modelId) && !/[._-]chat(?:[._-]|$)/.test(modelBaseName(modelId));
 
 const alwaysThinkingClaude = [
   "claude-sonnet-5-5",

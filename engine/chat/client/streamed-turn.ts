@@ -1,6 +1,5 @@
 import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
-import { untilAborted } from "#engine/shared/async.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import {
   ArkHttpError,
@@ -15,17 +14,16 @@ import { mapModelError } from "./model-errors.ts";
 import type { ModelTurnRequest, ModelTurnResult, StreamedTurnRequest, TurnCallbacks } from "./model-turn.ts";
 import { createProviderModel } from "./provider-model.ts";
 import { buildReasoningOptions, defaultReasoningEffort, isBuiltInArkProvider } from "./reasoning-options.ts";
+import { untilStalled } from "./stalled-calls.ts";
 import { prepareTurn, type TurnInput, withSearch } from "./turn-input.ts";
 
 export const streamModelTurn = async (http: WebViewHttp, request: StreamedTurnRequest): Promise<void> => {
   const { abortSignal, callbacks } = request;
   const effort = defaultReasoningEffort(request.thinkingEnabled === true, request.reasoningEffort);
-  const output = createOutput(callbacks, isReasoningOn(effort));
-  // A stop ends the turn at once, whatever a vendor or a tool is busy with.
-  const outcome = await untilAborted(answerTurn({ http, request, effort, output }), abortSignal).catch(
-    (error: unknown) => mapModelError(error, abortSignal),
-  );
-  output.isOver = true;
+  const outcome = await untilStalled((signal, onHeard) => {
+    const output = createOutput(callbacks, { showsReasoning: isReasoningOn(effort), signal, onHeard });
+    return answerTurn({ http, request: { ...request, abortSignal: signal }, effort, output });
+  }, abortSignal).catch((error: unknown) => mapModelError(error, abortSignal));
   if (outcome instanceof Error) callbacks.onError(outcome);
   else callbacks.onDone(outcome.text, outcome.usage, outcome.sources);
 };
@@ -143,31 +141,38 @@ const modelRun = async ({ http, request, input, modelId }: Attempt) => ({
   abortSignal: request.abortSignal,
 });
 
-/** What reaches the caller, as long as the turn is not over. */
+/** What the model gives while it answers. */
 interface TurnOutput {
   /** Whether the model has begun to answer or to act, so that no other may take its place. */
   hasBegun: boolean;
-  isOver: boolean;
   readonly onText: (text: string) => void;
   readonly onReasoning: (text: string) => void;
   readonly onToolCall: () => void;
 }
 
-const createOutput = (callbacks: TurnCallbacks, showsReasoning: boolean): TurnOutput => {
+interface OutputTerms {
+  readonly showsReasoning: boolean;
+  /** Once it has aborted, nothing more reaches the caller. */
+  readonly signal: AbortSignal;
+  readonly onHeard: () => void;
+}
+
+const createOutput = (callbacks: TurnCallbacks, { showsReasoning, signal, onHeard }: OutputTerms): TurnOutput => {
+  const hear = (): void => {
+    output.hasBegun = true;
+    onHeard();
+  };
   const output: TurnOutput = {
     hasBegun: false,
-    isOver: false,
     onText: (text) => {
-      output.hasBegun = true;
-      if (!output.isOver) callbacks.onDelta(text);
+      hear();
+      if (!signal.aborted) callbacks.onDelta(text);
     },
     onReasoning: (text) => {
-      output.hasBegun = true;
-      if (!output.isOver && showsReasoning) callbacks.onReasoningDelta?.(text);
+      hear();
+      if (!signal.aborted && showsReasoning) callbacks.onReasoningDelta?.(text);
     },
-    onToolCall: () => {
-      output.hasBegun = true;
-    },
+    onToolCall: hear,
   };
   return output;
 };

@@ -1,5 +1,5 @@
 import { isPlainObject } from "#engine/shared/plain-data.ts";
-import { isThinkingRejection, saysToolsUnsupported } from "../model-errors.ts";
+import { isRefusedRequest, isThinkingRejection, saysToolsUnsupported } from "../model-errors.ts";
 
 /** The request was answered with a failure status. */
 export class ArkHttpError extends Error {
@@ -47,14 +47,11 @@ export class ArkResponsesStreamEndedError extends Error {
 
 /** Whether the model refused the thinking options, so that it may answer without them. */
 export const isArkThinkingRejection = (error: unknown): boolean =>
-  isRefusedRequest(error) && isThinkingRejection(error.detail);
+  error instanceof ArkHttpError && isRefusedRequest(error) && isThinkingRejection(error.detail);
 
 /** Whether the model cannot search, or not in this way. */
 export const isArkToolsRejection = (error: unknown): boolean =>
-  isRefusedRequest(error) && saysToolsUnsupported(error.detail);
-
-const isRefusedRequest = (error: unknown): error is ArkHttpError =>
-  error instanceof ArkHttpError && (error.status === 400 || error.status === 422);
+  error instanceof ArkHttpError && isRefusedRequest(error) && saysToolsUnsupported(error.detail);
 
 /** So much of an error body is read: bytes of a response, characters of a text at hand. */
 export const errorBodyLimit = 4_000;

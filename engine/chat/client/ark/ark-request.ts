@@ -1,8 +1,7 @@
-import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
+import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
 import type { ChatMessage } from "../model-turn.ts";
-import { requestEffort } from "../reasoning-options.ts";
 import { isArkThinkingRejection } from "./ark-errors.ts";
 
 /** A question to a model of a built-in Ark provider. */
@@ -51,8 +50,3 @@ export const withThinkingIfAccepted = async <Result>(
     return send(false);
   }
 };
-
-export const thinkingType = (effort: EffortChoice) => ({ type: isReasoningOn(effort) ? "enabled" : "disabled" });
-
-/** The effort to name beside the type; undefined leaves it out of the JSON. */
-export const thinkingEffort = (effort: EffortChoice) => (isReasoningOn(effort) ? requestEffort(effort) : undefined);

@@ -2,6 +2,7 @@ import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { webViewFetch, webViewXmlHttpRequest } from "#engine/platform/web-view-http.ts";
 import { createAbortError, isAbortError } from "#engine/shared/errors.ts";
 import { toTextMessages } from "../message-text.ts";
+import { arkEffort, arkThinking } from "../reasoning-options.ts";
 import {
   ArkHttpError,
   ArkStreamProviderError,
@@ -15,8 +16,6 @@ import {
   type ArkQuestion,
   arkHeaders,
   postToArk,
-  thinkingEffort,
-  thinkingType,
   withThinkingIfAccepted,
 } from "./ark-request.ts";
 import { type ArkChatResult, createChatCompletionsParser } from "./chat-parser.ts";
@@ -38,7 +37,7 @@ export const streamArkChatCompletions = async (
   const RequestClass = webViewXmlHttpRequest(http);
 
   return withThinkingIfAccepted(async (withThinking) => {
-    const thinking = withThinking && { thinking: thinkingType(effort), reasoning_effort: thinkingEffort(effort) };
+    const thinking = withThinking && { thinking: arkThinking(effort), reasoning_effort: arkEffort(effort) };
     const body = JSON.stringify({ model: modelId, messages, stream: true, ...thinking });
     const url = `${baseUrl}/chat/completions`;
     const post: ArkPost = { url, apiKey, body, signal, accept: "text/event-stream" };

@@ -30,7 +30,7 @@ export const createResponsesStreamParser = (
     if (!isPlainObject(event)) return;
     if (event.error || failures.has(event.type)) throw new ArkResponsesIncompleteError();
     if (webSearchCallState(event).completed) usedWebSearch = true;
-    collectCitations(citations, event);
+    collectSources(citations, event);
     switch (event.type) {
       case "response.output_text.delta":
         text.add(contentText(event.delta));
@@ -105,7 +105,7 @@ export const parseResponsesResult = (value: unknown): ArkResponsesOutcome => {
   if (search.failed && !search.completed) throw new ArkResponsesIncompleteError();
   const output = objectsIn(value.output);
   const citations: Citation[] = [];
-  collectCitations(citations, value);
+  collectSources(citations, value);
   return {
     text:
       typeof value.output_text === "string"
@@ -172,15 +172,15 @@ const webSearchCallState = (value: unknown): { readonly completed: boolean; read
 const citingMembers = ["annotation", "annotations", "content", "output", "item", "action", "sources", "response"];
 
 /** Adds whatever an event or a result cites. */
-const collectCitations = (citations: Citation[], value: unknown): void => {
-  if (Array.isArray(value)) for (const item of value) collectCitations(citations, item);
+const collectSources = (citations: Citation[], value: unknown): void => {
+  if (Array.isArray(value)) for (const item of value) collectSources(citations, item);
   if (!isPlainObject(value)) return;
-  addCitation(citations, value);
-  for (const member of citingMembers) collectCitations(citations, value[member]);
+  addUrlSource(citations, value);
+  for (const member of citingMembers) collectSources(citations, value[member]);
 };
 
-const addCitation = (citations: Citation[], citation: PlainObject): void => {
-  if (isPlainObject(citation.url_citation)) addCitation(citations, citation.url_citation);
+const addUrlSource = (citations: Citation[], citation: PlainObject): void => {
+  if (isPlainObject(citation.url_citation)) addUrlSource(citations, citation.url_citation);
   const { type = "url", url, title } = citation;
   if (typeof url === "string" && (type === "url" || type === "url_citation")) citations.push({ url, title });
 };

@@ -8,15 +8,9 @@ import { isAbortError } from "#engine/shared/errors.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 import { splitInstructions, type TextMessage, toTextMessages } from "../message-text.ts";
 import type { ChatMessage } from "../model-turn.ts";
+import { arkEffort, arkThinking } from "../reasoning-options.ts";
 import { type ArkHttpError, isArkThinkingRejection, isArkToolsRejection, readArkHttpError } from "./ark-errors.ts";
-import {
-  type ArkPost,
-  type ArkQuestion,
-  postToArk,
-  thinkingEffort,
-  thinkingType,
-  withThinkingIfAccepted,
-} from "./ark-request.ts";
+import { type ArkPost, type ArkQuestion, postToArk, withThinkingIfAccepted } from "./ark-request.ts";
 import { parseStream } from "./event-stream.ts";
 import { type ArkResponsesOutcome, createResponsesStreamParser, parseResponsesResult } from "./responses-parser.ts";
 
@@ -49,7 +43,7 @@ export const streamArkResponsesSearch = async (
   if (!input || !baseUrl || !apiKey) return null;
 
   const outcome = await withThinkingIfAccepted(async (withThinking) => {
-    const thinking = withThinking && { thinking: thinkingType(effort), ...searchReasoning(modelId, effort) };
+    const thinking = withThinking && { thinking: arkThinking(effort), ...searchReasoning(modelId, effort) };
     const body = JSON.stringify({ model: modelId, input, ...searchTool, stream: true, ...thinking });
     const post: ArkPost = { url: `${baseUrl}/responses`, apiKey, body, signal, accept: "text/event-stream" };
     const response = await unlessFailed(postToArk(webViewFetch(http), post), signal);
@@ -96,7 +90,7 @@ const unlessFailed = async <Result>(
 const deepseekV4 = /^deepseek-v4-(?:pro|flash)(?:[._-]|$)/;
 
 const searchReasoning = (modelId: string, effort: EffortChoice) => {
-  const level = deepseekV4.test(modelBaseName(modelId)) ? undefined : thinkingEffort(effort);
+  const level = deepseekV4.test(modelBaseName(modelId)) ? undefined : arkEffort(effort);
   return level && { reasoning: { effort: level } };
 };
 
@@ -127,7 +121,7 @@ export const runArkWebSearch = async ({ provider, messages, signal }: ArkSearchR
     const question = { model, input, ...searchTool, max_output_tokens: 800 };
     try {
       return await withThinkingIfAccepted((withThinking) => {
-        const thinking = withThinking && { thinking: thinkingType("off") };
+        const thinking = withThinking && { thinking: arkThinking("off") };
         const body = JSON.stringify({ ...question, ...thinking });
         signal?.throwIfAborted();
         // On the phone the bridge sends this, and it does not heed signals.
