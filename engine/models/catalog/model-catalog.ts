@@ -34,12 +34,12 @@ export interface CachedCatalog {
 }
 
 /** The last good catalogue of each route, by `routeOf`. It lives as long as the page and serves all its accounts. */
-const catalogs = new Map<string, CachedCatalog>();
+const catalogCache = new Map<string, CachedCatalog>();
 
 /** Two spellings of one address name one route. */
 export const routeOf = (baseUrl: string): string => baseUrl.replace(/\/+$/, "");
 
-export const cachedCatalog = (baseUrl: string): CachedCatalog | undefined => catalogs.get(routeOf(baseUrl));
+export const cachedCatalog = (baseUrl: string): CachedCatalog | undefined => catalogCache.get(routeOf(baseUrl));
 
 /** The fetches under way, by route: whoever asks meanwhile shares the outcome. */
 const catalogRequests = new Map<string, Promise<ModelCatalog | undefined>>();
@@ -54,7 +54,7 @@ export const fetchModelCatalog = async (
   signal?: AbortSignal,
 ): Promise<ModelCatalog | undefined> => {
   const route = routeOf(baseUrl);
-  if (performance.now() < (catalogBackoff.get(route) ?? 0)) return catalogs.get(route)?.catalog;
+  if (performance.now() < (catalogBackoff.get(route) ?? 0)) return catalogCache.get(route)?.catalog;
   const running = catalogRequests.get(route);
   if (running) return running;
   const request = requestCatalog(route, slug, accessToken, signal).finally(() => catalogRequests.delete(route));
@@ -72,12 +72,12 @@ const requestCatalog = async (
     const answer = await getFromModelProxy(`${route}/catalog`, accessToken, signal, (status) => `HTTP ${status}`);
     const catalog = isPlainObject(answer) ? validateModelCatalog(answer.catalog, slug) : undefined;
     if (!catalog) throw new Error("Invalid catalogue");
-    catalogs.set(route, { baseUrl: route, catalog });
+    catalogCache.set(route, { baseUrl: route, catalog });
     catalogBackoff.delete(route);
   } catch {
     catalogBackoff.set(route, performance.now() + catalogFetchBackoffMs);
   }
-  return catalogs.get(route)?.catalog;
+  return catalogCache.get(route)?.catalog;
 };
 
 /** Takes a stored catalogue into memory unless a newer one is there. Returns the stored one when it is valid. */
@@ -88,8 +88,8 @@ export const adoptCachedCatalog = (
   const baseUrl = routeOf(entry.baseUrl);
   if (stored?.baseUrl !== baseUrl) return undefined;
   const catalog = validateModelCatalog(stored.catalog, entry.slug);
-  const known = catalogs.get(baseUrl)?.catalog.updatedAt ?? 0;
-  if (catalog && catalog.updatedAt >= known) catalogs.set(baseUrl, { baseUrl, catalog });
+  const known = catalogCache.get(baseUrl)?.catalog.updatedAt ?? 0;
+  if (catalog && catalog.updatedAt >= known) catalogCache.set(baseUrl, { baseUrl, catalog });
   return catalog;
 };
 
@@ -145,8 +145,9 @@ const readCatalogEntry = (value: unknown): ModelCatalogEntry | undefined => {
   return { ...value, id, candidates, vendor, webSearch, reasoning };
 };
 
-const isCatalogId = (value: unknown): value is string =>
-  typeof value === "string" && /^[a-z\d][a-z\d._:/-]{0,255}$/i.test(value);
+const catalogModelIdPattern = /^[a-z\d][a-z\d._:/-]{0,255}$/i;
+
+const isCatalogId = (value: unknown): value is string => typeof value === "string" && catalogModelIdPattern.test(value);
 
 const isCandidateList = (value: unknown): value is readonly string[] =>
   Array.isArray(value) && value.length > 0 && value.length <= mostCandidates && value.every(isCatalogId);

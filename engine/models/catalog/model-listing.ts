@@ -15,7 +15,7 @@ import {
   sortBuiltInModels,
   undatedModelIds,
 } from "./model-grouping.ts";
-import { filterFallbackModels, isListedClaudeModel, isListedOpenAiModel } from "./offered-models.ts";
+import { filterBuiltInModels } from "./offered-models.ts";
 import { getFromModelProxy } from "./proxy-request.ts";
 import { rememberModelAliases } from "./remembered-candidates.ts";
 
@@ -82,15 +82,9 @@ const modelsOfListing = (entry: BuiltInProviderEntry, models: readonly PlainObje
     rememberModelAliases(id, groups);
     return [...groups.keys()];
   }
-  const groups = groupDatedModels(offeredIds(entry, textsOf(models.map((model) => model.id))));
+  const groups = groupDatedModels(filterBuiltInModels(id, textsOf(models.map((model) => model.id))));
   rememberModelAliases(id, groups);
   return sortBuiltInModels(id, [...groups.keys(), ...fallbackModels], undatedModelIds(fallbackModels));
-};
-
-const offeredIds = ({ id, slug, fallbackModels }: BuiltInProviderEntry, ids: readonly string[]): readonly string[] => {
-  if (slug === "openai") return ids.filter((listed) => isListedOpenAiModel(listed, fallbackModels));
-  if (slug === "anthropic") return ids.filter((listed) => isListedClaudeModel(listed, fallbackModels));
-  return filterFallbackModels(id, ids);
 };
 
 /** An endpoint has an id that says nothing: its display name tells the vendor and the model that it is offered as. */
