@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { genericModelErrorMessage } from "#engine/chat/client/model-errors.ts";
 import { pdfFile, pngFile } from "#engine/context/attachments/testing/sample-files.ts";
 import { openWorld, type Phone, type World } from "./whole-app.ts";
 
@@ -49,6 +50,31 @@ test.each([
   },
 );
 
+test("a key that the vendor refuses and quotes is in no card, trace or log", async () => {
+  const apiKey = "sk-nobody-may-read-this";
+  const model = "gpt-6-luna";
+  const place = await phone.page.evaluate(
+    async (request) => ({
+      providerId: (await api.provider.save(request)).id,
+      canvasId: (await api.canvas.create()).id,
+    }),
+    { type: "openai" as const, baseUrl: "https://models.mossferry.test/quoting", name: "Old", apiKey, models: [model] },
+  );
+  const body = { error: { message: `Incorrect API key provided: ${apiKey}` } };
+  const answer = { status: 401, body, headers: { "access-control-allow-origin": "*" } };
+  world.network.faults.add({ match: { host: "models", path: "/quoting/" }, answer });
+
+  const { card } = await phone.ask({ ...place, model, parentId: null, content: "Hello" });
+  const tested = await phone.page.evaluate(({ id, model }) => api.provider.test(id, model), {
+    id: place.providerId,
+    model,
+  });
+  expect([card.error, tested.message]).toEqual([genericModelErrorMessage, genericModelErrorMessage]);
+  const trace = async () => (await phone.files()).get("diagnostics.log");
+  await expect.poll(trace).toMatch(/"event":"response_headers".*"status":401[\s\S]*"event":"failed"/);
+  expect(JSON.stringify([await phone.workspace(), await trace(), phone.printed])).not.toContain(apiKey);
+});
+
 test("what the user tells on one canvas is known on another", async () => {
   const { page } = phone;
   const providerId = await page.evaluate(async () => {
@@ -61,14 +87,7 @@ test("what the user tells on one canvas is known on another", async () => {
   };
   const { card } = await tell("My name is Anna and I live in Bergen.");
   const memories = () => page.evaluate((canvasId) => api.memory.list(canvasId), card.canvasId);
-  await new Promise((d) => setTimeout(d, 4000));
-  console.log(
-    phone.printed.slice(-5),
-    world.network.faults
-      .received({ host: "models" })
-      .slice(-6)
-      .map((r) => [r.status, r.url, r.body.slice(0, 1500)]),
-  );
+  await expect.poll(async () => JSON.stringify(await memories())).toContain("Bergen");
   const answer = await tell("Where do I live?");
   expect(answer.card.assistantMessage).toContain("Bergen");
 });
