@@ -33,11 +33,14 @@ const vendors: Readonly<Record<string, Vendor>> = {
   },
 };
 
-const writeEvents = async (form: VendorForm | undefined): Promise<readonly Uint8Array[]> => {
+type Part = "answer" | "thoughts";
+
+const writeEvents = async (form: VendorForm | undefined, part: Part): Promise<readonly Uint8Array[]> => {
   const search = { query: "tides", sources: [{ title: "Tide", url: "https://en.wikipedia.org/wiki/Tide" }] };
   const usage = { input: 1, output: 1, thinking: 0 };
-  const answer: Answer = { thinking: "", search, text, toolCalls: [], finish: "stop", usage };
-  const question = { model: "model", system: "", turns: [], tools: [], webSearch: true, thinking: false };
+  const texts = part === "answer" ? { thinking: "", text } : { thinking: text, text: "So it is." };
+  const answer: Answer = { ...texts, search, toolCalls: [], finish: "stop", usage };
+  const question = { model: "model", system: "", turns: [], tools: [], webSearch: true, thinking: true };
   const call = { question: { ...question, maxOutputTokens: null }, streamed: true };
   const encoder = new TextEncoder();
   const events: Uint8Array[] = [];
@@ -46,7 +49,11 @@ const writeEvents = async (form: VendorForm | undefined): Promise<readonly Uint8
   return events;
 };
 
-const compareStartAndEnd = async ({ provider, request }: Vendor, events: readonly Uint8Array[]): Promise<number> => {
+const compareStartAndEnd = async (
+  { provider, request }: Vendor,
+  part: Part,
+  events: readonly Uint8Array[],
+): Promise<number> => {
   const answerOnDemand: typeof fetch = async () => {
     const remaining = events.values();
     const body = new ReadableStream<Uint8Array>({
@@ -61,6 +68,11 @@ const compareStartAndEnd = async ({ provider, request }: Vendor, events: readonl
   const client = createModelClient({ webViewFetch: answerOnDemand, webViewXhr: null, interceptedTarget: () => null });
   const times: number[] = [];
   let length = 0;
+  const count = (piece: string): void => {
+    length += piece.length;
+    // The time at each tenth of the text.
+    if (length >= ((times.length + 1) * characters) / 10) times.push(performance.now());
+  };
   await client.streamModelTurn({
     provider: {
       id: "own",
@@ -74,13 +86,11 @@ const compareStartAndEnd = async ({ provider, request }: Vendor, events: readonl
     },
     modelId: "model",
     messages: [{ role: "user", content: "Why do the tides rise?" }],
+    thinkingEnabled: true,
     ...request,
     callbacks: {
-      onDelta: (piece) => {
-        length += piece.length;
-        // The time at each tenth of the answer.
-        if (length >= ((times.length + 1) * characters) / 10) times.push(performance.now());
-      },
+      onDelta: part === "answer" ? count : () => undefined,
+      onReasoningDelta: count,
       onDone: () => undefined,
       onError: (error) => {
         throw error;
@@ -93,11 +103,19 @@ const compareStartAndEnd = async ({ provider, request }: Vendor, events: readonl
   return (ninth - seventh) / (third - first);
 };
 
-for (const [name, vendor] of Object.entries(vendors)) {
-  const events = await writeEvents(vendor.form);
-  await compareStartAndEnd(vendor, events);
+const measure = async (vendor: Vendor, part: Part): Promise<string> => {
+  const events = await writeEvents(vendor.form, part);
+  await compareStartAndEnd(vendor, part, events);
   const ratios: number[] = [];
-  for (let run = 0; run < 5; run += 1) ratios.push(await compareStartAndEnd(vendor, events));
-  const ratio = ratios.sort((one, other) => one - other)[2] ?? 0;
-  console.log(`${name}: near the end, a character takes ${ratio.toFixed(2)} times as long as near the start`);
+  for (let run = 0; run < 5; run += 1) ratios.push(await compareStartAndEnd(vendor, part, events));
+  return (ratios.sort((one, other) => one - other)[2] ?? 0).toFixed(2);
+};
+
+for (const [name, vendor] of Object.entries(vendors)) {
+  // Thoughts before a search are held back, and come in one piece.
+  const parts: readonly Part[] = vendor.request?.webSearch ? ["answer"] : ["answer", "thoughts"];
+  for (const part of parts) {
+    const ratio = await measure(vendor, part);
+    console.log(`${name}, ${part}: near the end, a character takes ${ratio} times as long as near the start`);
+  }
 }
