@@ -1,7 +1,6 @@
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { webViewFetch } from "#engine/platform/web-view-http.ts";
 import { untilAborted } from "#engine/shared/async.ts";
-import { withPortionedBody } from "./portioned-body.ts";
 
 /**
  * The fetch of all model calls. On a phone the page's fetch hands an answer over in one piece and knows no abort, but
@@ -16,10 +15,8 @@ export const streamAwareFetch =
     const headers = new Headers(init?.headers ?? request?.headers);
     // The client library names itself here, and a vendor's permission for web pages need not cover that header.
     headers.delete("user-agent");
-    const streams = isStreamed(request?.url ?? String(input), init);
-    const send = streams ? webViewFetch(http) : globalThis.fetch;
-    const response = await untilAborted(send(input, { ...init, headers }), signal);
-    return streams ? withPortionedBody(response) : response;
+    const send = isStreamed(request?.url ?? String(input), init) ? webViewFetch(http) : globalThis.fetch;
+    return untilAborted(send(input, { ...init, headers }), signal);
   };
 
 const isStreamed = (url: string, init: RequestInit | undefined): boolean =>
