@@ -146,19 +146,21 @@ test.each([
   expect(faults).toEqual([]);
 });
 
-test.each(["none", "android", "ios"])("a failed start says so in place of the boot text: %s", async (kind) => {
-  const page = await browser.newPage({ locale: "en-US" });
-  await page.addInitScript(() => {
-    const listen = window.addEventListener;
-    // What the workspace asks for when it is put to work.
-    window.addEventListener = (name: string, ...rest: [EventListenerOrEventListenerObject]) => {
-      if (name === "online") throw new Error("<b>本机数据</b> belongs to another account");
-      listen.call(window, name, ...rest);
-    };
-  });
-  await page.goto(`${phone.url}/?phone=${kind}`);
-  const screen = page.locator("#root > main.mobile-bootstrap.mobile-bootstrap--error");
-  expect(await screen.locator("strong").innerText()).toBe("Mossferry failed to start");
-  expect(await screen.locator("p").innerText()).toBe("<b>本机数据</b> belongs to another account");
-  expect(await page.locator("#root > *").count()).toBe(1);
-});
+test.each(["none", "android", "ios"])(
+  "a workspace that does not open says so in place of the boot text: %s",
+  async (kind) => {
+    const page = await browser.newPage({ locale: "en-US" });
+    await page.addInitScript(() => {
+      const message = "<b>本机数据</b> cannot be opened";
+      window.emulatedPhoneSetup = { rules: [{ plugin: "CapacitorSQLite", method: "open", fail: { message } }] };
+      indexedDB.open = () => {
+        throw new Error(message);
+      };
+    });
+    await page.goto(`${phone.url}/?phone=${kind}`);
+    const screen = page.locator("#root > main.mobile-bootstrap.mobile-bootstrap--error");
+    expect(await screen.locator("strong").innerText()).toBe("Mossferry failed to start");
+    expect(await screen.locator("p").innerText()).toBe("<b>本机数据</b> cannot be opened");
+    expect(await page.locator("#root > *").count()).toBe(1);
+  },
+);
