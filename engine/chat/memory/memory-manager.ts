@@ -51,6 +51,8 @@ export class MemoryManager {
   readonly #services: MemoryServices;
   readonly #queue = createSerialQueue();
   readonly #stages = new Map<string, StagedDeletion>();
+  /** The turn that is being taken into memory. */
+  #atWork: { readonly nodeId: string; readonly stopper: AbortController } | null = null;
 
   constructor(services: MemoryServices) {
     this.#services = services;
@@ -69,10 +71,7 @@ export class MemoryManager {
   ): Promise<string | null> {
     const conversation = { providerId: provider.id, modelId };
     try {
-      return await withTimeout(
-        (limit) => untilAborted(this.#select(canvasId, userText, conversation, joinSignals(signal, limit)), signal),
-        memoryCallLimitMs,
-      );
+      return await withinLimit((limited) => this.#select(canvasId, userText, conversation, limited), signal);
     } catch (error) {
       // The error does not tell: a broken connection may well read "aborted".
       if (signal.aborted) throw createAbortError();
@@ -83,7 +82,19 @@ export class MemoryManager {
 
   /** Takes a finished turn into memory in the background, after those before it. */
   extractFromTurn(turn: FinishedTurn): void {
-    this.#queue(() => this.#remember(turn)).catch((error) => warnActionFailed("整理聊天记忆", error));
+    void this.#queue(async () => {
+      const stopper = new AbortController();
+      this.#atWork = { nodeId: turn.nodeId, stopper };
+      await this.#remember(turn, stopper.signal).catch((error) =>
+        warnUnlessStopped("整理聊天记忆", error, stopper.signal),
+      );
+      this.#atWork = null;
+    });
+  }
+
+  /** For cards that are gone: no model is kept at work on them. */
+  abortForNodes(nodeIds: readonly string[]): void {
+    if (this.#atWork && nodeIds.includes(this.#atWork.nodeId)) this.#atWork.stopper.abort();
   }
 
   /** Nothing is remembered of these cards until it is known whether they stay. */
@@ -122,16 +133,19 @@ export class MemoryManager {
     return selected.length > 0 ? memoryBlock(selected) : null;
   }
 
-  async #remember(turn: FinishedTurn): Promise<void> {
+  async #remember(turn: FinishedTurn, signal: AbortSignal): Promise<void> {
     const { repo } = this.#services;
     const [{ chatMemoryEnabled }, card] = await Promise.all([repo.getSettings(), repo.getNode(turn.nodeId)]);
     if (!chatMemoryEnabled || card?.status !== "done" || this.#deferIfStaged(turn)) return;
     const before = await repo.listBranchMemories(card.id);
     const conversation = { providerId: card.providerId, modelId: card.model };
-    const model = await withTimeout(() => this.#resolveModel(conversation), memoryCallLimitMs);
+    const model = await withinLimit(() => this.#resolveModel(conversation), signal);
     if (!model) return;
     const dated = { ...turn, askedAt: card.createdAt };
-    const answers = await Promise.all(memoryScopes.map((scope) => this.#askForChanges(model, dated, scope, before)));
+    const answers = await Promise.all(
+      memoryScopes.map((scope) => this.#askForChanges(model, dated, scope, before, signal)),
+    );
+    signal.throwIfAborted();
 
     // The models took their time. What they were told may no longer be so.
     const [settings, current, after] = await Promise.all([
@@ -151,17 +165,15 @@ export class MemoryManager {
     turn: DatedTurn,
     scope: MemoryScope,
     memories: readonly Memory[],
+    signal: AbortSignal,
   ): Promise<MemoryChanges | null> {
     const prompt = extractionPrompt(turn, scope, memories);
     const request = { ...model, prompt, maxOutputTokens: extractionTokens };
     try {
-      const answer = await withTimeout(
-        (abortSignal) => this.#services.generate({ ...request, abortSignal }),
-        memoryCallLimitMs,
-      );
+      const answer = await withinLimit((abortSignal) => this.#services.generate({ ...request, abortSignal }), signal);
       return readMemoryChanges(answer, scope, memories);
     } catch (error) {
-      warnActionFailed(`整理聊天记忆（${scope}）`, error);
+      warnUnlessStopped(`整理聊天记忆（${scope}）`, error, signal);
       return null;
     }
   }
@@ -199,6 +211,19 @@ export class MemoryManager {
     return { provider: await resolveProvider(config), modelId, reasoningEffort };
   }
 }
+
+/** Ends when the signal aborts or the time is over, whether or not the task heeds the signal that it gets for both. */
+const withinLimit = async <Result>(
+  task: (signal: AbortSignal) => Promise<Result>,
+  stop: AbortSignal,
+): Promise<Result> => {
+  stop.throwIfAborted();
+  return withTimeout((limit) => untilAborted(task(joinSignals(stop, limit)), stop), memoryCallLimitMs);
+};
+
+const warnUnlessStopped = (action: string, error: unknown, stop: AbortSignal): void => {
+  if (!stop.aborted) warnActionFailed(action, error);
+};
 
 const isSameTurn = (card: NodeView, current: NodeView | undefined): boolean =>
   current?.status === "done" &&

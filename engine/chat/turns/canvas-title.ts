@@ -9,7 +9,7 @@ export const autoNameCanvas = async (
   { card, replaceableTitle }: SentMessage,
   { text, provider }: Pick<FinalAnswer, "text" | "provider">,
   { repo, models, events }: Pick<ChatServices, "repo" | "models" | "events">,
-  isStaged: () => boolean,
+  { signal, isStaged }: { readonly signal: AbortSignal; readonly isStaged: () => boolean },
 ): Promise<void> => {
   if (replaceableTitle === null) return;
   const prompt = canvasTitlePrompt({
@@ -17,8 +17,8 @@ export const autoNameCanvas = async (
     assistantMessage: text,
     attachmentNames: card.attachments.map(({ name }) => name),
   });
-  const answer = await models.generatePromptText({ provider, modelId: card.model, prompt, maxOutputTokens: 64 });
-  const title = parseCanvasTitle(answer);
+  const request = { provider, modelId: card.model, prompt, maxOutputTokens: 64, abortSignal: signal };
+  const title = parseCanvasTitle(await models.generatePromptText(request));
   if (title === null) return;
   const canvas = await repo.commitAutoCanvasName(card.canvasId, replaceableTitle, title, card.id, () => !isStaged());
   if (canvas) events.emit("canvasUpdated", canvas);

@@ -11,7 +11,7 @@ import type { ChatServices } from "./chat-services.ts";
 import { createChatTrace } from "./chat-trace.ts";
 import { awaitingDeletionMessage, createCard } from "./new-card.ts";
 import { type FinalAnswer, runTurn } from "./run-turn.ts";
-import { RunningTurn } from "./running-turn.ts";
+import { RunningTurn, type SentMessage } from "./running-turn.ts";
 import type { ChatSendRequest } from "./send-request.ts";
 
 /**
@@ -24,6 +24,8 @@ export class ChatEngine implements DeletionTurns {
   readonly #turns = new Map<string, RunningTurn>();
   /** Answers so far, saved one at a time: a new message is not to wait for those of a hundred other cards. */
   readonly #partialSaves = createSerialQueue();
+  /** By card: what stops the search for a title, which begins when the card's turn has ended. */
+  readonly #namings = new Map<string, AbortController>();
   /** The cards of each deletion that is announced and not yet decided. */
   readonly #stagedCards = new Map<string, ReadonlySet<string>>();
 
@@ -73,7 +75,9 @@ export class ChatEngine implements DeletionTurns {
       const turn = this.#take(nodeId);
       turn?.stop();
       turn?.endLease();
+      this.#namings.get(nodeId)?.abort();
     }
+    this.#services.memory.abortForNodes(nodeIds);
   }
 
   stageSubtreeDelete(stageId: string, nodeIds: readonly string[]): void {
@@ -122,9 +126,18 @@ export class ChatEngine implements DeletionTurns {
     turn.trace.finish("complete");
     const reasoningMessage = turn.reasoning.text;
     events.emit("nodeDone", { nodeId, canvasId, parentId, assistantMessage, reasoningMessage, usage, sources });
-    // A canvas can do without a new title.
-    autoNameCanvas(turn.message, answer, this.#services, () => this.#isStaged(nodeId)).catch(() => undefined);
+    void this.#nameCanvas(turn.message, answer);
     memory.extractFromTurn({ nodeId, userMessage, assistantMessage });
+  }
+
+  async #nameCanvas(message: SentMessage, answer: FinalAnswer): Promise<void> {
+    const nodeId = message.card.id;
+    const naming = new AbortController();
+    this.#namings.set(nodeId, naming);
+    const terms = { signal: naming.signal, isStaged: () => this.#isStaged(nodeId) };
+    // A canvas can do without a new title.
+    await autoNameCanvas(message, answer, this.#services, terms).catch(() => undefined);
+    this.#namings.delete(nodeId);
   }
 
   /** What cannot be saved is told all the same; only of a card that is gone there is nothing to tell. */

@@ -46,6 +46,7 @@ export interface TurnMemory {
     readonly userMessage: string;
     readonly assistantMessage: string;
   }): void;
+  abortForNodes(nodeIds: readonly string[]): void;
   stageNodeDelete(stageId: string, nodeIds: readonly string[]): void;
   cancelStagedNodeDelete(stageId: string, restore: boolean): void;
 }

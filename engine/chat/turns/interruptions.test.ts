@@ -3,10 +3,15 @@ import { untilAborted } from "#engine/shared/async.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { DeletionStager } from "#engine/store/deletion-stager.ts";
+import { defaultSettings } from "#engine/store/records/settings.ts";
+import { MemoryManager } from "../memory/memory-manager.ts";
 import { ChatEngine } from "./chat-engine.ts";
 import type { ChatServices } from "./chat-services.ts";
 import { openChat, question, type TestChat, type ToldEvent } from "./testing/open-chat.ts";
 import { installTestPage } from "./testing/test-page.ts";
+
+// Each test runs some hundred turns.
+vi.setConfig({ testTimeout: 60_000 });
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -38,13 +43,16 @@ interface Interruption {
 /** An answer, a failure in its midst, and an answer that no stream brings. */
 const courses = ["answer", "failure", "one piece"] as const;
 const text = "The moon pulls the sea.";
+const noChanges = '{"add":[],"update":[],"remove":[]}';
 const isFinal = ([name]: ToldEvent): boolean => name === "nodeDone" || name === "nodeError";
 
 /** Runs a turn to its end, with or without an interruption, and looks for what it left behind. */
 const runInterrupted = async (course: (typeof courses)[number], interruption?: Interruption) => {
+  vi.clearAllTimers();
   const page = installTestPage();
-  const chat = await openChat({});
+  const chat = await openChat({}, { settings: { ...defaultSettings, chatMemoryEnabled: true } });
   const { repository, told } = chat;
+  await repository.addMemory("canvas", "I sail with the tides.");
   let begun = false;
   let waits = 0;
   let modelCalls = 0;
@@ -104,13 +112,21 @@ const runInterrupted = async (course: (typeof courses)[number], interruption?: I
       }),
     generateModelTurn: ({ abortSignal }) =>
       callModel(abortSignal, () => wait(Promise.resolve({ text, usage: undefined, sources: [] }))),
-    generatePromptText: () => wait(Promise.resolve("Tides")),
+    // The title, and the memories before and after the turn.
+    generatePromptText: ({ abortSignal, maxOutputTokens }) =>
+      callModel(abortSignal, () => wait(Promise.resolve(maxOutputTokens === 64 ? "Tides" : noChanges))),
   };
+  const repo = waitingAt(repository);
+  const memory = new MemoryManager({
+    repo,
+    resolveProvider: (provider) => wait(Promise.resolve(provider)),
+    generate: models.generatePromptText,
+  });
   const engine = new ChatEngine({
     ...chat.services,
     models,
-    repo: waitingAt(chat.services.repo),
-    memory: waitingAt(chat.services.memory),
+    repo,
+    memory,
     attachments: waitingAt(chat.services.attachments),
     resolveProvider: async (provider) => {
       // Before, there is no card that could be stopped.
@@ -147,6 +163,7 @@ const runInterrupted = async (course: (typeof courses)[number], interruption?: I
 };
 
 const nothing = { timers: 0, listeners: 0, leases: 0, modelCalls: 0, lateEnds: 0 };
+const anyCount = expect.any(Number);
 type Run = Awaited<ReturnType<typeof runInterrupted>>;
 
 /** Interrupts every wait of every course. Whatever happens, a card that is still there has ended once, as it was told. */
@@ -162,8 +179,10 @@ const atEveryWait = async (
       for (const comes of outcomes) {
         const where = `${course}, at wait ${at} of ${waits}${comes ? "" : ", which never ends"}`;
         const run = await runInterrupted(course, { at, comes, happen });
-        expect(run.left, where).toEqual(nothing);
-        const { card, ends } = run;
+        const { card, ends, endsBefore } = run;
+        // A stop comes too late for a turn that has ended: its title and its memories are still wanted.
+        const stillWaiting = card && endsBefore > 0 && !comes && { timers: anyCount, modelCalls: anyCount };
+        expect(run.left, where).toEqual({ ...nothing, ...stillWaiting });
         if (card) {
           const { status } = card;
           const told = status === "done" ? ["nodeDone", {}] : ["nodeError", { cancelled: status === "cancelled" }];

@@ -32,11 +32,7 @@ export const runTurn = async (turn: RunningTurn, services: ChatServices): Promis
   const { repo, memory, platform } = services;
   const wait = <Result>(work: Promise<Result>): Promise<Result> => untilAborted(work, signal);
 
-  const provider = await withTimeout(
-    () => wait(services.resolveProvider(message.provider, trace)),
-    loginLimitMs,
-    "登录连接准备超时，请检查网络后重试",
-  );
+  const provider = await withLoginTimeout(services.resolveProvider(message.provider, trace), signal);
   trace.mark("provider_ready");
   trace.mark("history_start");
   const [settings, earlierTurns] = await wait(
@@ -70,7 +66,8 @@ export const runTurn = async (turn: RunningTurn, services: ChatServices): Promis
 };
 
 /** For getting the account ready, which may need the network. */
-const loginLimitMs = 30_000;
+const withLoginTimeout = <Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> =>
+  withTimeout(() => untilAborted(work, signal), 30_000, "登录连接准备超时，请检查网络后重试");
 
 interface CanvasCodebase {
   readonly context: string;

@@ -32,6 +32,7 @@ export class RunningTurn {
   readonly #repo: ChatServices["repo"];
   readonly #partialSaves: SerialQueue;
   #savedAt = performance.now();
+  #isSaveWaiting = false;
   #isOver = false;
 
   constructor(
@@ -108,9 +109,13 @@ export class RunningTurn {
 
   /** Nothing waits for it, and the next save makes up for one that fails. */
   #save(): void {
+    // One that waits will take the text as it is by then. More would pile up behind a slow storage.
+    if (this.#isSaveWaiting) return;
+    this.#isSaveWaiting = true;
     const { id, thinkingEnabled } = this.message.card;
-    const save = async () =>
-      this.#isOver || this.#repo.updateAssistant(id, this.answer.text, this.reasoning.text, thinkingEnabled);
-    this.#partialSaves(save).catch(() => undefined);
+    this.#partialSaves(async () => {
+      this.#isSaveWaiting = false;
+      if (!this.#isOver) await this.#repo.updateAssistant(id, this.answer.text, this.reasoning.text, thinkingEnabled);
+    }).catch(() => undefined);
   }
 }

@@ -75,8 +75,11 @@ const estimateTurnTokens = ({ userMessage, assistantMessage, attachments }: Past
 export const estimateTokens = (text: string): number => {
   let wide = 0;
   let others = 0;
-  for (const character of text) {
-    if (isWide(character.charCodeAt(0))) wide += 1;
+  // By index: every message walks its whole conversation, and a text's iterator takes several times as long.
+  for (let index = 0; index < text.length; index += 1) {
+    const code = text.codePointAt(index) ?? 0;
+    if (code > 0xffff) index += 1;
+    if (isWide(code)) wide += 1;
     else others += 1;
   }
   return wide + Math.ceil(others / 4);

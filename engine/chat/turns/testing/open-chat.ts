@@ -54,6 +54,7 @@ export const openChat = async (
     memory: {
       selectForInjection: async () => null,
       extractFromTurn: () => undefined,
+      abortForNodes: () => undefined,
       stageNodeDelete: () => undefined,
       cancelStagedNodeDelete: () => undefined,
       ...memory,
