@@ -3,23 +3,26 @@ import type { FaultRule } from "#emulators/network/faults.ts";
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import { type SyncedEntity, syncedEntities, type WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { RandomWork, type WorkDevice } from "#engine/store/testing/random-work.ts";
-import { seededRandom } from "#engine/store/testing/seeded-random.ts";
+import { seededRandom, seededUuid } from "#engine/store/testing/seeded-random.ts";
 import type { Row } from "../http/backend-client.ts";
 import { type Cloud, type CloudAccount, openAccount, openCloud } from "./testing/cloud-account.ts";
-import { openSyncDevice, type SyncDevice } from "./testing/sync-device.ts";
+import { restOfWork, SteppedNetwork } from "./testing/stepped-network.ts";
+import { openSyncDevice, type SyncDevice, type SyncDeviceOptions } from "./testing/sync-device.ts";
 import { syncKeyColumn } from "./transfer/pull.ts";
 
 /**
  * One account is at work on three devices, another on a fourth. People write, delete and undo at random, while the devices
- * sync over a bad network, pause, restart, sign out and in. Once all rests, each account's phones and the cloud must hold the same, with all that
- * was written and nothing of the other account. A failure names its seed. SEEDS=500 tells that many stories.
+ * sync over a bad network, pause, restart, sign out and in. Once all rests, each account's phones and the cloud must hold
+ * the same, with all that was written and nothing of the other account. A failure names its seed; the same seed runs the
+ * same story again. SEEDS=500 tells that many stories.
  */
 const seeds = Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, index) => index + 1);
 const steps = 400;
+const firstDay = Date.UTC(2026, 0, 1);
 
 let cloud: Cloud;
 beforeAll(async () => {
-  vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
+  vi.useFakeTimers({ now: firstDay, toFake: ["Date", "performance", "setInterval", "clearInterval"] });
   cloud = await openCloud();
   // The clocks of these phones jump by days.
   cloud.backend.auth.tokenLifeSeconds = 10 * 365 * 86_400;
@@ -58,11 +61,24 @@ interface Person {
 
 class World {
   readonly random: () => number;
+  readonly network: SteppedNetwork;
   readonly people: Person[] = [];
-  now = Date.UTC(2026, 0, 1);
+  now = firstDay;
 
   constructor(seed: number) {
     this.random = seededRandom(seed);
+    this.network = new SteppedNetwork(cloud.network.fetch, this.random);
+    vi.spyOn(crypto, "randomUUID").mockImplementation(() => seededUuid(this.random));
+    // The back-off draws from the one, and the other runs on the machine's clock.
+    vi.spyOn(Math, "random").mockReturnValue(0.5);
+    vi.spyOn(AbortSignal, "timeout").mockImplementation(() => new AbortController().signal);
+    vi.setSystemTime(this.now);
+  }
+
+  async openDevice(userId: string, options: SyncDeviceOptions): Promise<SyncDevice> {
+    // It asks the database, which takes as many turns as it likes: nothing may run beside it.
+    await restOfWork();
+    return openSyncDevice({ ...cloud, network: { ...cloud.network, fetch: this.network.fetch } }, userId, options);
   }
 
   get places(): readonly Place[] {
@@ -75,7 +91,7 @@ class World {
       this.people.push(person);
       for (let index = 0; index < phones; index += 1) {
         const { userId } = person.account;
-        const sync = await openSyncDevice(cloud, userId, { stored: { boundUserId: userId, syncInitialized: true } });
+        const sync = await this.openDevice(userId, { stored: { boundUserId: userId, syncInitialized: true } });
         const { repository } = sync.workspace;
         person.places.push({ person, sync, repository, turns: new Set(), undo: [] });
       }
@@ -85,6 +101,9 @@ class World {
   async step(): Promise<void> {
     this.passTime(this.random() * 20_000);
     const place = this.pick(this.places);
+    for (let moves = Math.floor(this.random() * 12); moves > 0; moves -= 1) await this.network.step();
+    // So that it meets a sync at any point of its work on the last answer, too.
+    for (let turns = Math.floor(this.random() ** 2 * 150); turns > 0; turns -= 1) await null;
     await this.pick(happenings)(this, place);
   }
 
@@ -99,6 +118,7 @@ class World {
       await sync.engine.pause();
       sync.userId = person.account.userId;
     }
+    await this.network.drain();
     for (const place of this.places) {
       await place.person.work.endTurns(place);
       place.sync.engine.setAppActive(false);
@@ -109,7 +129,7 @@ class World {
       // So little that nothing is pulled anew for its age alone.
       this.passTime(1_000);
       const results = [];
-      for (const { sync } of this.places) results.push(await sync.engine.syncNow(true));
+      for (const { sync } of this.places) results.push(await this.network.carry(sync.engine.syncNow(true)));
       const waiting = await Promise.all(this.places.map(({ repository }) => repository.read(countWaiting)));
       if (round === 20) throw new Error(`The phones never come to rest: ${JSON.stringify({ results, waiting })}`);
       const isQuiet = results.every(
@@ -173,7 +193,7 @@ const attachFile: Happening = async (world, { person, repository, sync }) => {
 /** Mostly it runs beside what happens next. */
 const sync: Happening = async (world, { sync: { engine } }) => {
   const running = world.random() < 0.7 ? engine.syncNow(true) : engine.pushLocalChanges();
-  if (world.random() < 0.4) expect(await running).toMatchObject({ pulledChanges: expect.any(Boolean) });
+  if (world.random() < 0.25) await world.network.carry(running);
 };
 
 const exchangeReceipts: Happening = (_, { sync: { engine } }) => void engine.refreshReadReceipts();
@@ -190,11 +210,11 @@ const resume: Happening = (_, { person, sync }) => {
   sync.engine.resume();
 };
 
-const restart: Happening = async (_, place) => {
+const restart: Happening = async (world, place) => {
   await place.sync.engine.pause();
   const { files, userId } = place.sync;
   const workspace = await place.sync.workspace.restart();
-  place.sync = await openSyncDevice(cloud, place.person.account.userId, { workspace, files });
+  place.sync = await world.openDevice(place.person.account.userId, { workspace, files });
   place.sync.userId = userId;
   place.repository = workspace.repository;
   place.turns.clear();
@@ -209,7 +229,6 @@ const disturbNetwork: Happening = (world) => {
 };
 
 const faults: readonly ((world: World) => Omit<FaultRule, "match">)[] = [
-  (world) => ({ delayMs: Math.floor(world.random() * 20) }),
   (world) => ({ answer: { status: world.pick([401, 404, 429, 500, 503]), body: world.pick(["<h1>Busy</h1>", {}]) } }),
   () => ({ answer: { status: 404 } }),
   () => ({ drop: "before" }),

@@ -5,7 +5,7 @@ import { CloudBackend, syncWorkspace } from "../testing/cloud-backend.ts";
 import { MemoryStorage } from "../testing/memory-storage.ts";
 import { MemoryVault } from "../testing/memory-vault.ts";
 import { RandomWork, type WorkDevice } from "../testing/random-work.ts";
-import { seededRandom } from "../testing/seeded-random.ts";
+import { seededRandom, seededUuid } from "../testing/seeded-random.ts";
 
 /**
  * Several devices of one account change their workspaces at random, sync over a bad network and restart, each with a clock
@@ -52,11 +52,7 @@ class World {
   constructor(seed: number) {
     const random = seededRandom(seed);
     this.work = new RandomWork(random);
-    vi.spyOn(crypto, "randomUUID").mockImplementation(() => {
-      const digits = Array.from({ length: 32 }, () => Math.floor(random() * 16).toString(16)).join("");
-      const id = digits.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12})$/, "$1-$2-4$3-8$4-$5");
-      return id as ReturnType<typeof crypto.randomUUID>;
-    });
+    vi.spyOn(crypto, "randomUUID").mockImplementation(() => seededUuid(random));
   }
 
   async start(count: number): Promise<void> {

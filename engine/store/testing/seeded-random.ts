@@ -8,3 +8,10 @@ export const seededRandom = (seed: number): (() => number) => {
     return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296;
   };
 };
+
+/** The same for `crypto.randomUUID`. */
+export const seededUuid = (random: () => number): ReturnType<typeof crypto.randomUUID> => {
+  const digits = (length: number): string =>
+    Array.from({ length }, () => Math.floor(random() * 16).toString(16)).join("");
+  return `${digits(8)}-${digits(4)}-4${digits(3)}-8${digits(3)}-${digits(12)}`;
+};

@@ -44,6 +44,7 @@ export const openSyncDevice = async (
     tokens.set(id, token);
     return token;
   };
+  await tokenOf(userId);
   const opened = workspace ?? (await openRepository(stored));
   const events = new EventHub();
   const notices: ConversationNotice[] = [];
