@@ -48,7 +48,7 @@ export const verifyNotificationReadState = async (
 ): Promise<boolean> => {
   const { client, repo, userId } = session;
   const query = client.from("settings").select("*").eq("key", "conversationReadReceipts").eq("user_id", userId);
-  const [row] = rowsOf(await query.limit(1), (reason) => reason);
+  const [row] = rowsOf(await query.limit(1));
   if (!(await session.isCurrent())) return false;
   if (row && (await repo.mergeReadReceiptRow(userId, row))) onDataChanged();
   return session.isCurrent();

@@ -5,6 +5,9 @@ import { type Cloud, openAccount, openCloud } from "./testing/cloud-account.ts";
 import { textAttachment } from "./testing/memory-files.ts";
 import { openSyncDevice, type SyncDevice } from "./testing/sync-device.ts";
 
+// Some of these sync dozens of times.
+vi.setConfig({ testTimeout: 60_000 });
+
 let cloud: Cloud;
 beforeAll(async () => {
   cloud = await openCloud();
@@ -143,6 +146,84 @@ test("what another device writes during a sync comes with the next one", async (
     const { memories } = await device.workspace.state();
     expect(memories.map((memory) => memory.id)).toEqual(expect.arrayContaining(written));
   }
+});
+
+/** Two devices that hold the same canvas, with a card and its reply. */
+const openTwoDevices = async () => {
+  const { account, device: desk } = await openFullAccount();
+  const phone = await openSyncDevice(cloud, account.userId);
+  const syncBoth = async (): Promise<void> => {
+    for (const { engine } of [desk, phone, desk]) expect(await engine.syncNow(true)).toMatchObject({ error: null });
+  };
+  await syncBoth();
+  return { account, desk, phone, syncBoth };
+};
+
+test("an undo that arrives between the reading of canvases and of cards keeps its cards", async () => {
+  const { desk, phone, syncBoth } = await openTwoDevices();
+  const { repository } = desk.workspace;
+  const deleted = await repository.snapshotSubtree("root", true);
+  await repository.deleteSubtree("root", true);
+  await desk.engine.syncNow(true);
+  await repository.restoreSubtree(deleted);
+  cloud.network.faults.add({ match: { path: "/canvases" }, times: 1, answer: { status: 200, body: [] } });
+  cloud.network.faults.add({ match: { path: "/nodes" }, times: 1, before: () => desk.engine.pushLocalChanges() });
+  await phone.engine.syncNow(true);
+  await syncBoth();
+  for (const device of [desk, phone]) expect(await cardIds(device)).toEqual(["reply", "root"]);
+});
+
+test("an undo whose upload breaks off halfway keeps its cards", async () => {
+  const { desk, phone, syncBoth } = await openTwoDevices();
+  const { repository } = desk.workspace;
+  const deleted = await repository.snapshotSubtree("root");
+  await repository.deleteSubtree("root");
+  await syncBoth();
+  await repository.restoreSubtree(deleted);
+  await repository.updatePosition("root", 5, 5);
+  cloud.network.faults.add({ match: { method: "POST", path: "/nodes" }, times: 1, drop: "after" });
+  await desk.engine.pushLocalChanges();
+  await phone.engine.syncNow(true);
+  await desk.engine.pushLocalChanges();
+  await syncBoth();
+  for (const device of [desk, phone]) expect(await cardIds(device)).toEqual(["reply", "root"]);
+});
+
+test("a key comes back with the endpoint that it belongs to", async () => {
+  const { account, desk, phone, syncBoth } = await openTwoDevices();
+  const own = { id: "own", type: "openai", name: "Own", baseUrl: "https://models.example", models: ["m"] } as const;
+  await desk.workspace.repository.saveProvider({ ...own, apiKey: "secret" });
+  await syncBoth();
+  await phone.workspace.repository.saveProvider({ ...own, baseUrl: "https://elsewhere.example" });
+  const later = { name: "Renamed", updated_at: Date.now() + 60_000 };
+  await account.client.from("providers").update(later).eq("id", "own");
+  await phone.engine.syncNow(true);
+  expect(await phone.workspace.repository.getProviderConfig("own")).toMatchObject({
+    name: "Renamed",
+    apiKey: "secret",
+  });
+});
+
+test("what a large merge has brought before it failed is shown and told", async () => {
+  const { account, device } = await openFullAccount();
+  await device.engine.syncNow(true);
+  const long = { assistant_message: "Tide ".repeat(100_000), updated_at: Date.now() };
+  await account.insert(
+    "nodes",
+    { ...cardRow("first"), ...long },
+    { ...cardRow("second"), ...long, parent_id: "first" },
+  );
+  const { storage } = device.workspace;
+  const save = storage.save.bind(storage);
+  const saving = vi.spyOn(storage, "save").mockImplementation(async (previous, next) => {
+    if (next.nodes.some(({ id }) => id === "second")) throw new Error("Disk full");
+    await save(previous, next);
+  });
+  expect(await device.engine.syncNow(true)).toMatchObject({ error: "Disk full", pulledChanges: true });
+  saving.mockRestore();
+  await device.engine.pushLocalChanges();
+  await device.engine.syncNow(true);
+  expect(device.notices.map(({ nodeId }) => nodeId)).toEqual(["first", "second"]);
 });
 
 test("whenever another account comes in, it gets nothing of what was under way", async () => {

@@ -249,7 +249,7 @@ export class SyncEngine {
   /** Puts back a file that is missing or damaged here, if the cloud has it. */
   async recoverAttachment(attachment: StoredAttachment): Promise<void> {
     const session = await this.#connection.openSession();
-    if (session) await this.#files.recover(session, attachment);
+    if (session) await this.#files.recoverAttachment(session, attachment);
   }
 
   #queueSync(running: Promise<SyncRunResult>, full: boolean): Promise<SyncRunResult> {

@@ -50,6 +50,8 @@ test("a backend without revisions is asked again after five minutes", async () =
     expect(await revisions.read(client, userId)).toBeNull();
     now += 1;
     expect(await revisions.read(client, userId)).toMatchObject({ canvases: "0" });
+    now -= 60 * minutes;
+    expect(await revisions.read(client, userId), "with a clock that was set back").not.toBeNull();
   }
 });
 

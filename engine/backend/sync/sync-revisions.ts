@@ -14,7 +14,8 @@ export class SyncRevisions {
   #owner = "";
   #applied: TableRevisions | null = null;
   #reconciledAt = 0;
-  #unsupportedUntil = 0;
+  /** When the backend last said that it has no revisions. */
+  #unsupportedAt = Number.NEGATIVE_INFINITY;
 
   constructor(now: () => number = Date.now) {
     this.#now = now;
@@ -23,10 +24,10 @@ export class SyncRevisions {
   /** Null when the backend has no revisions to tell. */
   async read(client: BackendClient, owner: string): Promise<TableRevisions | null> {
     this.#serve(owner);
-    if (this.#now() < this.#unsupportedUntil) return null;
+    if (stillHolds(this.#unsupportedAt, this.#now())) return null;
     const answer = await client.rpc("sync_revisions");
     if (isMissingFunction(answer)) {
-      this.#unsupportedUntil = this.#now() + holdsMs;
+      this.#unsupportedAt = this.#now();
       return null;
     }
     requireSuccess(answer);
@@ -37,7 +38,7 @@ export class SyncRevisions {
   /** The tables to pull; null for all of them, which also happens from time to time whatever the revisions say. */
   changed(revisions: TableRevisions | null): ReadonlySet<string> | null {
     const applied = this.#applied;
-    if (!revisions || !applied || this.#now() - this.#reconciledAt >= holdsMs) return null;
+    if (!revisions || !applied || !stillHolds(this.#reconciledAt, this.#now())) return null;
     const tables = Object.keys({ ...applied, ...revisions });
     return new Set(tables.filter((table) => revisions[table] !== applied[table]));
   }
@@ -75,7 +76,7 @@ export class SettingsRowCache {
     if (
       cached?.owner === owner &&
       cached.revision === revision &&
-      this.#now() - cached.at < holdsMs &&
+      stillHolds(cached.at, this.#now()) &&
       keys.every((key) => cached.keys.includes(key))
     ) {
       return cached.rows.filter((row) => keys.some((key) => key === row.key));
@@ -94,6 +95,9 @@ interface CachedRows {
   readonly keys: readonly string[];
   readonly rows: readonly Row[];
 }
+
+/** A clock that is set back, by a day perhaps, must not add to the time. */
+const stillHolds = (since: number, now: number): boolean => Math.abs(now - since) < holdsMs;
 
 const isTableRevisions = (data: unknown): data is TableRevisions =>
   isPlainObject(data) && Object.values(data).every((revision) => typeof revision === "string");

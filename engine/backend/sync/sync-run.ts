@@ -1,7 +1,7 @@
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { CanvasView } from "#engine/shared/event-hub.ts";
-import type { CloudMergeResult, CloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
+import { type CloudMergeResult, type CloudSnapshot, looksDifferent } from "#engine/store/cloud/cloud-merge.ts";
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { findCard } from "#engine/store/repository/card-places.ts";
 import { collectCompletionNotices, type FindCard } from "./completion-notices.ts";
@@ -64,7 +64,7 @@ export const runSync = async (run: SyncRun): Promise<PendingReason | "called off
     run.enter("notifications");
     await deliverPendingCompletions(session, run.notices, run.onRemoteNotice, run.onDataChanged);
     run.enter("download-attachments");
-    const { missing, issues, warning } = await run.files.downloadMissing(session, run.isUploadWaiting);
+    const { missing, issues, warning } = await run.files.downloadMissingAttachments(session, run.isUploadWaiting);
     run.status.update({ attachmentIssues: issues, warning });
     missingFiles = missing;
   }
@@ -72,6 +72,7 @@ export const runSync = async (run: SyncRun): Promise<PendingReason | "called off
   run.enter("check-secrets");
   if (pass.push.failure) throw pass.push.failure;
   if (pass.push.blockedSecrets > 0) throw new Error("本机有 API Key 暂时无法从安全存储读取，其他记录已继续同步");
+  run.enter("complete");
   if (pass.unresolvedNodes > 0) return "missing-records";
   if (missingFiles > 0) return "attachments";
   return pass.conflicts ? "remote-updates" : null;
@@ -113,23 +114,28 @@ const takeInCloud = async (run: SyncRun, previous: SyncPass | null): Promise<Clo
   const attachments = await repo.allAttachmentRefs();
   const canvases = await repo.listCanvases();
   const merge = await mergeWithNotices(run, snapshot);
-  if (merge.changed) run.onDataChanged();
   if (merge.unresolvedNodes === 0) revisions.commit(userId, current, tables === null);
   run.enter("cleanup-local");
-  await run.files.removeUnreferenced(repo, attachments);
+  await run.files.removeUnreferencedAttachments(repo, attachments);
   await detachDeletedCanvases(run, canvases);
   return merge;
 };
 
 const mergeWithNotices = async (run: SyncRun, snapshot: CloudSnapshot): Promise<CloudMergeResult> => {
   const { repo, userId, signal } = run.session;
-  const buildNotices = await repo.read((state) =>
-    collectCompletionNotices(snapshot.nodes, cardFinder(state), run.noticesSince),
-  );
-  const merge = await repo.applyCloudSnapshot(snapshot, userId, signal);
-  const notices = await repo.read((state) => buildNotices(cardFinder(state), state.settings.conversationReadReceipts));
-  for (const notice of notices) run.notices.set(notice.id, notice);
-  return merge;
+  const before = await repo.read((state) => state);
+  const buildNotices = collectCompletionNotices(snapshot.nodes, cardFinder(before), run.noticesSince);
+  let merge: CloudMergeResult | undefined;
+  try {
+    merge = await repo.applyCloudSnapshot(snapshot, userId, signal);
+    return merge;
+  } finally {
+    // A large merge that ends halfway keeps what it has, and no later pull brings that again.
+    const after = await repo.read((state) => state);
+    if (merge?.changed ?? looksDifferent(before, after)) run.onDataChanged();
+    const notices = buildNotices(cardFinder(after), after.settings.conversationReadReceipts);
+    for (const notice of notices) run.notices.set(notice.id, notice);
+  }
 };
 
 const cardFinder =

@@ -87,9 +87,13 @@ export const mergeCloudSnapshot = async (
   // The last two may undo each other: what ends as it was is no change.
   draft.settings = withSettings(state.settings, expandModelPreferences(draft.settings));
   const merged = draft.toState();
-  const changed = shownParts.some((part) => merged[part] !== state[part]);
+  const changed = looksDifferent(state, merged);
   return { state: merged, result: { changed, unresolvedNodes, staleRemoteTombstones } };
 };
+
+/** Whether the interface must load the workspace anew. */
+export const looksDifferent = (before: WorkspaceState, after: WorkspaceState): boolean =>
+  shownParts.some((part) => before[part] !== after[part]);
 
 const shownParts = ["canvases", "nodes", "providers", "memories", "settings"] as const;
 

@@ -1,11 +1,13 @@
-import { wait } from "#engine/shared/async.ts";
+import { nextTask } from "#engine/shared/async.ts";
 import type { CloudMergeResult, CloudSnapshot } from "./cloud-merge.ts";
 import { type Deletions, latestDeletions } from "./cloud-merge-deletions.ts";
+import { parentsFirst } from "./parents-first.ts";
 import { type PulledRow, textOf } from "./pulled-rows.ts";
 
-/** Cards are long texts to be written; the other records cost little. */
-const cardsAtOnce = 250;
-const recordsAtOnce = 1_500;
+/** In characters: what holds the page is turning a portion into one text for the phone's database. */
+const portionWeight = 300_000;
+/** What a row costs beside its texts. */
+const rowWeight = 500;
 
 type MergePortion = (portion: CloudSnapshot, deletions: Deletions) => Promise<CloudMergeResult>;
 
@@ -18,7 +20,7 @@ export const mergeInPortions = async (snapshot: CloudSnapshot, merge: MergePorti
   const deletions = latestDeletions(snapshot.tombstones);
   const results: CloudMergeResult[] = [];
   for (const portion of portionsOf(snapshot)) {
-    if (results.length > 0) await wait(0);
+    if (results.length > 0) await nextTask();
     results.push(await merge(portion, deletions));
   }
   return {
@@ -28,35 +30,46 @@ export const mergeInPortions = async (snapshot: CloudSnapshot, merge: MergePorti
   };
 };
 
-/** The deletions come last: a card that is newer than its deletion must be there to outlive it. */
-const portionsOf = (snapshot: CloudSnapshot): readonly CloudSnapshot[] => {
+/**
+ * Parents come first, so that a card which finds none in its portion will find none later either. The deletions come last:
+ * a card that is newer than its deletion must be there to outlive it.
+ */
+function* portionsOf(snapshot: CloudSnapshot): Generator<CloudSnapshot> {
   const { nodes, memories, tombstones } = snapshot;
-  if (nodes.length <= cardsAtOnce && memories.length + tombstones.length <= recordsAtOnce) return [snapshot];
-  const nothing = { canvases: [], providers: [], provider_secrets: [], settings: [], nodes: [], memories: [] };
-  return [
-    { ...snapshot, nodes: [], memories: [], tombstones: [] },
-    ...slices(parentsFirst(nodes), cardsAtOnce).map((some) => ({ ...nothing, tombstones: [], nodes: some })),
-    ...slices(memories, recordsAtOnce).map((some) => ({ ...nothing, tombstones: [], memories: some })),
-    ...slices(tombstones, recordsAtOnce).map((some) => ({ ...nothing, tombstones: some })),
-  ];
-};
-
-/** So that a card which finds no parent in its portion will find none later either. */
-const parentsFirst = (rows: readonly PulledRow[]): readonly PulledRow[] => {
-  const waiting = new Map(rows.map((row) => [textOf(row.id), row]));
-  const ordered: PulledRow[] = [];
-  for (const first of waiting.values()) {
-    const path: PulledRow[] = [];
-    for (let row: PulledRow | undefined = first; row; row = waiting.get(textOf(row.parent_id))) {
-      waiting.delete(textOf(row.id));
-      path.push(row);
-    }
-    ordered.push(...path.reverse());
-  }
-  return ordered;
-};
-
-const slices = <Item>(items: readonly Item[], length: number): readonly (readonly Item[])[] =>
-  Array.from({ length: Math.ceil(items.length / length) }, (_, index) =>
-    items.slice(index * length, (index + 1) * length),
+  const [, secondSlice] = slices([...nodes, ...memories, ...tombstones]);
+  if (!secondSlice) return yield snapshot;
+  yield { ...snapshot, nodes: [], memories: [], tombstones: [] };
+  const cards = parentsFirst(
+    nodes,
+    (row) => textOf(row.id),
+    (row) => textOf(row.parent_id),
   );
+  for (const some of slices(cards)) yield { ...nothing, nodes: some };
+  for (const some of slices(memories)) yield { ...nothing, memories: some };
+  for (const some of slices(tombstones)) yield { ...nothing, tombstones: some };
+}
+
+const nothing: CloudSnapshot = {
+  canvases: [],
+  providers: [],
+  provider_secrets: [],
+  settings: [],
+  nodes: [],
+  memories: [],
+  tombstones: [],
+};
+
+function* slices(rows: readonly PulledRow[]): Generator<readonly PulledRow[]> {
+  let start = 0;
+  let weight = 0;
+  for (const [index, row] of rows.entries()) {
+    weight += weightOf(row);
+    if (weight < portionWeight && index < rows.length - 1) continue;
+    yield rows.slice(start, index + 1);
+    start = index + 1;
+    weight = 0;
+  }
+}
+
+const weightOf = (row: PulledRow): number =>
+  Object.values(row).reduce<number>((sum, value) => sum + (typeof value === "string" ? value.length : 0), rowWeight);

@@ -42,21 +42,21 @@ test("a card's files are in the cloud before the card is", async () => {
   await put(account, damaged, "?");
   await put(account, remote, remote.name);
   const listed = JSON.stringify([fresh, damaged, remote, { ...fresh }, { id: "no file" }]);
-  await transfer.upload(session, listed);
+  await transfer.uploadAttachments(session, listed);
   expect(await inCloud(account, fresh)).toBe("new.txt");
   expect(await inCloud(account, damaged)).toBe("damaged.txt");
 
   const sent = requests();
-  await transfer.upload(session, listed);
-  for (const none of [null, "", "{", "{}"]) await transfer.upload(session, none);
+  await transfer.uploadAttachments(session, listed);
+  for (const none of [null, "", "{", "{}"]) await transfer.uploadAttachments(session, none);
   expect(requests()).toBe(sent);
 
   const [lost, spoiled] = [textAttachment("lost.txt"), textAttachment("spoiled.txt")];
   await put(account, spoiled, "?");
-  await expect(transfer.upload(session, JSON.stringify([lost]))).rejects.toThrow(
+  await expect(transfer.uploadAttachments(session, JSON.stringify([lost]))).rejects.toThrow(
     "附件“lost.txt”的本地文件缺失或损坏，节点尚未同步",
   );
-  await expect(transfer.upload(session, JSON.stringify([spoiled]))).rejects.toThrow(
+  await expect(transfer.uploadAttachments(session, JSON.stringify([spoiled]))).rejects.toThrow(
     "云端附件“spoiled.txt”内容校验失败",
   );
 });
@@ -69,10 +69,12 @@ test("an upload counts once it was read back as it was sent", async () => {
   // Of the same length, so that only the comparison finds out.
   cloud.network.faults.add({ match: { method: "GET", path: "/storage" }, answer: { status: 404 }, times: 1 });
   cloud.network.faults.add({ match: { method: "GET", path: "/storage" }, answer: { status: 200, body: "wrong" } });
-  await expect(transfer.upload(session, list)).rejects.toThrow("附件“a.txt”上传后内容不一致，将在下次同步重试");
+  await expect(transfer.uploadAttachments(session, list)).rejects.toThrow(
+    "附件“a.txt”上传后内容不一致，将在下次同步重试",
+  );
   cloud.network.faults.clear();
   await put(account, attachment, "wrong");
-  await transfer.upload(session, list);
+  await transfer.uploadAttachments(session, list);
   expect(await inCloud(account, attachment)).toBe("right");
 });
 
@@ -87,7 +89,7 @@ test("missing files are fetched, damaged ones reported, and the rest is left alo
   const { session, files, transfer, clock } = device;
   await put(account, there, there.name);
   await put(account, damaged, "?");
-  const result = await transfer.downloadMissing(session, never);
+  const result = await transfer.downloadMissingAttachments(session, never);
   expect(result).toMatchObject({
     missing: 2,
     issues: [{ file: damaged.file, name: "bad.txt", canvasTitle: "Tides", nodeId: "card", message: "Look" }],
@@ -96,18 +98,18 @@ test("missing files are fetched, damaged ones reported, and the rest is left alo
   expect([...files.stored.keys()]).toEqual([there.file]);
   const downloads = () => cloud.network.faults.received().filter(({ method }) => method === "GET").length;
   const fetched = downloads();
-  expect(await transfer.downloadMissing(session, never)).toEqual(result);
+  expect(await transfer.downloadMissingAttachments(session, never)).toEqual(result);
   expect(downloads()).toBe(fetched);
 
   // The device that has the originals mends the cloud's copies.
   for (const { file, name } of [missing, damaged]) await files.write(file, new TextEncoder().encode(name));
-  expect(await transfer.downloadMissing(session, never)).toEqual({ missing: 0, issues: [], warning: null });
+  expect(await transfer.downloadMissingAttachments(session, never)).toEqual({ missing: 0, issues: [], warning: null });
   expect(await inCloud(account, damaged)).toBe("bad.txt");
   const before = [requests(), files.reads];
-  await transfer.downloadMissing(session, never);
+  await transfer.downloadMissingAttachments(session, never);
   expect([requests(), files.reads]).toEqual(before);
   clock.now += 3_600_000;
-  await transfer.downloadMissing(session, never);
+  await transfer.downloadMissingAttachments(session, never);
   expect(requests()).toBe((before[0] ?? 0) + 3);
 });
 
@@ -116,11 +118,11 @@ test("the search for files stops for what is more urgent, and for another accoun
   const attachments = [textAttachment("1"), textAttachment("2"), textAttachment("3")];
   const { session, files, transfer, leave } = await openDevice(account, attachments);
   for (const attachment of attachments) await put(account, attachment, attachment.name);
-  const result = await transfer.downloadMissing(session, () => files.stored.size === 1);
+  const result = await transfer.downloadMissingAttachments(session, () => files.stored.size === 1);
   expect(result).toEqual({ missing: 1, issues: [], warning: null });
   expect(files.stored.size).toBe(1);
   cloud.network.faults.add({ match: { method: "GET", path: "/storage" }, before: leave });
-  await expect(transfer.downloadMissing(session, never)).rejects.toThrow("Account changed");
+  await expect(transfer.downloadMissingAttachments(session, never)).rejects.toThrow("Account changed");
   expect(files.stored.size).toBe(1);
 });
 
@@ -130,17 +132,17 @@ test("a file that is needed now is put back if the cloud has it whole", async ()
   const { session, files, transfer, leave } = await openDevice(account, []);
   await put(account, there, there.name);
   await put(account, damaged, "?");
-  await transfer.recover(session, there);
-  await transfer.recover(session, missing);
-  await expect(transfer.recover(session, damaged)).rejects.toThrow(
+  await transfer.recoverAttachment(session, there);
+  await transfer.recoverAttachment(session, missing);
+  await expect(transfer.recoverAttachment(session, damaged)).rejects.toThrow(
     "云端附件“bad”内容异常，请在保留原图的设备上重新同步",
   );
   expect([...files.stored.keys()]).toEqual([there.file]);
   cloud.network.faults.add({ match: { path: "/storage" }, cutAfterBytes: 1 });
-  await expect(transfer.recover(session, there)).rejects.toThrow("下载附件失败（there）：");
+  await expect(transfer.recoverAttachment(session, there)).rejects.toThrow("下载附件失败（there）：");
   leave();
   const before = requests();
-  await transfer.recover(session, there);
+  await transfer.recoverAttachment(session, there);
   expect(requests()).toBe(before);
 });
 
@@ -149,6 +151,6 @@ test("files that no card lists any more go, and others stay", async () => {
   const [listed, gone] = [textAttachment("listed"), textAttachment("gone")];
   const { repository, files, transfer } = await openDevice(account, [listed]);
   for (const { file } of [listed, gone]) await files.write(file, new Uint8Array(1));
-  await transfer.removeUnreferenced(repository, [listed, gone, { ...gone, file: undefined }]);
+  await transfer.removeUnreferencedAttachments(repository, [listed, gone, { ...gone, file: undefined }]);
   expect([...files.stored.keys()]).toEqual([listed.file]);
 });

@@ -41,7 +41,7 @@ export class AttachmentTransfer {
   }
 
   /** Makes sure that the cloud has the files of a card before it gets the card. */
-  async upload(session: SyncSession, attachmentsJson: string | null): Promise<void> {
+  async uploadAttachments(session: SyncSession, attachmentsJson: string | null): Promise<void> {
     for (const attachment of listedFiles(parseAttachmentList(parseJson(attachmentsJson)), parseAttachmentRecord)) {
       if (this.#uploaded.has(attachment.file)) continue;
       if (!(await this.#secureLocalFile(session, attachment))) await requireCloudCopy(session, attachment);
@@ -50,7 +50,7 @@ export class AttachmentTransfer {
   }
 
   /** Removes the files of those listed before that no card lists any more. */
-  async removeUnreferenced(repo: WorkspaceRepository, previous: readonly CardAttachment[]): Promise<void> {
+  async removeUnreferencedAttachments(repo: WorkspaceRepository, previous: readonly CardAttachment[]): Promise<void> {
     const kept = new Set((await repo.allAttachmentRefs()).map(({ file }) => file));
     const gone = previous.filter(({ file }) => !kept.has(file));
     if (gone.length === 0) return;
@@ -59,7 +59,7 @@ export class AttachmentTransfer {
   }
 
   /** Fetches the files that are missing here, and sees to the cloud's copies of the others. */
-  async downloadMissing(session: SyncSession, isInterrupted: () => boolean): Promise<AttachmentDownloads> {
+  async downloadMissingAttachments(session: SyncSession, isInterrupted: () => boolean): Promise<AttachmentDownloads> {
     const attachments = listedFiles(await session.repo.allAttachmentRefs(), checkAttachmentRecord);
     this.#recovery.keepOnly(session.userId, attachments);
     const damaged = new Map<string, string>();
@@ -81,7 +81,7 @@ export class AttachmentTransfer {
   }
 
   /** Puts a file back that somebody needs now. Nothing happens when the cloud has none. */
-  async recover(session: SyncSession, attachment: StoredAttachment): Promise<void> {
+  async recoverAttachment(session: SyncSession, attachment: StoredAttachment): Promise<void> {
     if (!(await session.isCurrent())) return;
     const bytes = await download(session, attachment);
     if (!bytes) return;

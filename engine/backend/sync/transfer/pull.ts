@@ -43,7 +43,8 @@ export const pullFullSnapshot = async (
   const pulls = [
     entity("canvases"),
     entity("providers"),
-    entity("provider_secrets"),
+    // A key is passed over while its provider has another endpoint here. A provider that changes may need it again.
+    tables?.has("providers") ? pullEntity(client, "provider_secrets") : entity("provider_secrets"),
     ifWanted("nodes", () => pullChangedNodes(session, forcedNodes)),
     entity("memories"),
     entity("settings"),
@@ -52,7 +53,26 @@ export const pullFullSnapshot = async (
   // No request may outlive the pull. Once all have ended, the first failure in this order is the one that counts.
   await Promise.allSettled(pulls);
   const [canvases, providers, provider_secrets, nodes, memories, settings, tombstones] = await Promise.all(pulls);
-  return { canvases, providers, provider_secrets, nodes, memories, settings, tombstones };
+  const snapshot = { canvases, providers, provider_secrets, nodes, memories, settings, tombstones };
+  if (!(await hasCardOfDeletedCanvas(session, snapshot))) return snapshot;
+  return { ...snapshot, canvases: await pullEntity(client, "canvases") };
+};
+
+/**
+ * The merge would delete such a card for good. But its canvas may have come back just before it, by an undo, after the
+ * canvases were read.
+ */
+const hasCardOfDeletedCanvas = async (
+  { repo }: SyncSession,
+  { nodes, tombstones }: CloudSnapshot,
+): Promise<boolean> => {
+  if (nodes.length === 0) return false;
+  const known = await repo.read((state) => state.tombstones);
+  const deleted = new Set([
+    ...known.filter(({ entity }) => entity === "canvases").map(({ id }) => id),
+    ...tombstones.filter(({ entity }) => entity === "canvases").map((row) => row.entity_id),
+  ]);
+  return nodes.some((row) => deleted.has(row.canvas_id));
 };
 
 /** Every row of a table. */

@@ -18,7 +18,7 @@ export const pushPendingTombstones = async (session: SyncSession): Promise<boole
   try {
     for (const [index, tombstone] of queued.entries()) {
       if (index === mostAtOnce || (index > 0 && performance.now() - startedAt >= longestMs)) break;
-      const deletedAt = await pushTombstone(session, tombstone);
+      const deletedAt = await pushTombstoneIfNewer(session, tombstone);
       await deleteRow(session, tombstone, deletedAt);
       if (deletedAt === tombstone.deletedAt) pushed.push(tombstone);
     }
@@ -45,7 +45,7 @@ export const clearStaleRemoteTombstones = async (
 };
 
 /** Gives the time of the deletion that the cloud now holds: this one, or a later one from elsewhere. */
-const pushTombstone = async (session: SyncSession, { entity, id, deletedAt }: Tombstone): Promise<number> => {
+const pushTombstoneIfNewer = async (session: SyncSession, { entity, id, deletedAt }: Tombstone): Promise<number> => {
   const table = () => session.client.from("tombstones");
   const isTaken = await writeRow({
     update: async () => {

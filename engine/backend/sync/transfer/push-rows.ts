@@ -1,5 +1,7 @@
 import type { CloudRow } from "#engine/store/cloud/cloud-row.ts";
+import { parentsFirst } from "#engine/store/cloud/parents-first.ts";
 import type { PendingRow, ProviderSecretUpload } from "#engine/store/cloud/sync-snapshot.ts";
+import { keyOf } from "#engine/store/records/mutation-log.ts";
 import { isUnfinishedTurn } from "#engine/store/records/unfinished-turns.ts";
 import type { OutboxEntry, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import type { BackendClient, Row, RowQuery } from "../../http/backend-client.ts";
@@ -29,7 +31,7 @@ export const pushPendingRows = async (session: SyncSession, files: AttachmentTra
   let blockedSecrets = 0;
   let failure: Error | null = null;
   try {
-    for (const { entry, row, blocked } of rows.toSorted(byTableAndAge)) {
+    for (const { entry, row, blocked } of inOrderOfUpload(rows)) {
       if (blocked) {
         blockedSecrets += 1;
       } else if (isKeyOfLostProvider(entry, lost)) {
@@ -53,6 +55,14 @@ export const pushPendingRows = async (session: SyncSession, files: AttachmentTra
   return { conflicts: lost.length > 0, conflictingNodes, blockedSecrets, failure };
 };
 
+/** After an undo, a device that met a card before its parent would take it for the reply to a deleted one, and delete it. */
+const inOrderOfUpload = (rows: readonly PendingRow[]): readonly PendingRow[] =>
+  parentsFirst(
+    rows.toSorted(byTableAndAge),
+    ({ entry }) => keyOf(entry),
+    ({ row }) => keyOf({ entity: "nodes", id: (row && "parent_id" in row && row.parent_id) || "" }),
+  );
+
 const byTableAndAge = ({ entry: one }: PendingRow, { entry: other }: PendingRow): number =>
   syncTableOrder.indexOf(one.entity) - syncTableOrder.indexOf(other.entity) || one.queuedAt - other.queuedAt;
 
@@ -66,7 +76,7 @@ const pushRow = async (
   entity: SyncedEntity,
   row: CloudRow | ProviderSecretUpload,
 ): Promise<boolean> => {
-  if ("attachments_json" in row) await files.upload(session, row.attachments_json);
+  if ("attachments_json" in row) await files.uploadAttachments(session, row.attachments_json);
   const { seed_only, ...columns }: Row = { ...row };
   const isSeed = seed_only === 1;
   const isInCloud = await pushRowIfNewer(session.client, entity, columns, isSeed, () => requireCurrent(session));
