@@ -11,19 +11,19 @@ import type { Workspace } from "../workspace/workspace.ts";
 import type { AccountOperations } from "../workspace/workspace-services.ts";
 import { requestDiscarded } from "./account-guarded-api.ts";
 import type { AccountWorkspaces } from "./account-workspaces.ts";
-import { bindToSession } from "./bind-to-session.ts";
+import { validateLogin } from "./validate-login.ts";
 
 const completedLoginKey = "mossferry-completed-login-state";
 
 /**
  * Who is signed in, and whose workspace is on screen: both change here alone, in jobs of one queue, and after each job
- * they are the same account.
+ * they are the same account, as far as the session can be read.
  */
 export class QueuedAccountOperations implements AccountOperations {
   readonly #auth: AuthService;
   readonly #workspaces: AccountWorkspaces;
-  readonly #inTurn = createSerialQueue();
-  readonly #noticesInTurn = createSerialQueue();
+  readonly #accountQueue = createSerialQueue();
+  readonly #noticeQueue = createSerialQueue();
   #revision = 0;
 
   constructor(auth: AuthService, workspaces: AccountWorkspaces) {
@@ -38,7 +38,7 @@ export class QueuedAccountOperations implements AccountOperations {
 
   /** Whatever is asked for meanwhile waits for the first workspace. */
   start(open: () => Promise<Workspace>): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#accountQueue(async () => {
       this.#workspaces.begin(await open());
       const problem = await this.#settle("start");
       if (problem) this.#auth.recordAuthResult(problem);
@@ -48,19 +48,22 @@ export class QueuedAccountOperations implements AccountOperations {
 
   enqueue<Result>(job: () => Promise<Result>): Promise<Result> {
     const revision = this.#revision;
-    return this.#inTurn(async () => {
-      // Who is signed in may have been unreadable at the start of the app.
-      await this.#followSession();
+    return this.#accountQueue(async () => {
       if (revision !== this.#revision) throw new Error(requestDiscarded);
-      return job();
+      const result = await job();
+      // The job may be the first to read who is signed in. Its result must not reach another account's screen.
+      await this.#handOffToSessionAccount();
+      return result;
     });
   }
 
-  switchTo(userId: string): Promise<void> {
-    return this.#inTurn(async () => {
-      await this.#followSession();
-      if ((await this.#auth.userId()) === userId) return;
-      const { ok, message } = await this.#change(async () => {
+  switchAccount(userId: string): Promise<void> {
+    return this.#accountQueue(async () => {
+      if ((await this.#auth.userId()) === userId) {
+        await this.#handOffToSessionAccount();
+        return;
+      }
+      const { ok, message } = await this.#runAccountOperation(async () => {
         await this.#auth.switchAccount(userId);
         return { ok: true, message: "Switching accounts…" };
       });
@@ -86,30 +89,30 @@ export class QueuedAccountOperations implements AccountOperations {
     });
   }
 
-  forget(userId: string): Promise<void> {
-    return this.#inTurn(async () => {
+  forgetAccount(userId: string): Promise<void> {
+    return this.enqueue(async () => {
       await this.#auth.forgetAccount(userId);
       sendWindowEvent("mossferry:accounts-changed");
     });
   }
 
-  openNotice(userId: string, notice: ConversationNotice): Promise<void> {
-    return this.#noticesInTurn(async () => {
+  openAccountNotice(userId: string, notice: ConversationNotice): Promise<void> {
+    return this.#noticeQueue(async () => {
       const accounts = await this.#auth.accounts();
       if (!accounts.some((account) => account.userId === userId)) return;
-      await this.switchTo(userId);
+      await this.switchAccount(userId);
       const { shown } = this.#workspaces;
-      if ((await shown.services.account.owner()) === userId) await shown.openNotice(notice);
+      if ((await shown.owner()) === userId) await shown.openNotice(notice);
     });
   }
 
   /** Takes every link that opens the app for the way back from signing in. The phone may deliver one twice. */
-  openLink(url: string): Promise<void> {
-    return this.#inTurn(async () => {
+  handleAppUrl(url: string): Promise<void> {
+    return this.#accountQueue(async () => {
       const state = parseUrl(url)?.searchParams.get("state");
       if (state && state === sessionPageStorage.getItem(completedLoginKey)) return;
       const { shown } = this.#workspaces;
-      const result = await this.#change(async () => {
+      const result = await this.#runAccountOperation(async () => {
         const login = await this.#auth.handleBrowserLoginCallback(url);
         if (login.ok && state) sessionPageStorage.setItem(completedLoginKey, state);
         return login;
@@ -121,13 +124,17 @@ export class QueuedAccountOperations implements AccountOperations {
   }
 
   setAppActive(active: boolean): Promise<void> {
-    return this.#inTurn(() => this.#auth.setAppActive(active));
+    return this.#accountQueue(async () => {
+      await this.#auth.setAppActive(active);
+      // A phone that was locked at the start of the app tells only now who is signed in.
+      if (active) await this.#handOffToSessionAccount();
+    });
   }
 
   // What follows runs in jobs of the queue.
 
   /** Fails only when the account's workspace cannot come on screen; then all is as before. */
-  async #change(change: () => Promise<AuthResult>): Promise<AuthResult> {
+  async #runAccountOperation(change: () => Promise<AuthResult>): Promise<AuthResult> {
     const { sync } = this.#workspaces.shown.services;
     await sync.pause();
     try {
@@ -140,27 +147,29 @@ export class QueuedAccountOperations implements AccountOperations {
 
   /** Whoever is signed in gets their own workspace on screen. Answers what stands in the way, or null. */
   async #settle(moment: "start" | "change"): Promise<AuthResult | null> {
-    if (await this.#followSession()) return null;
+    // Read once for both steps: somebody whom only the second one knew would be offered another account's records.
+    const session = this.#auth.sessionUserId();
+    if (await this.#handOffToSessionAccount(session)) return null;
     const { repo, sync } = this.#workspaces.shown.services;
-    const problem = await bindToSession(this.#auth, repo, moment);
+    const auth = { sessionUserId: () => session, signOut: this.#auth.signOut.bind(this.#auth) };
+    const problem = await validateLogin(auth, repo, moment);
     if (problem) sync.resetStatus();
     return problem;
   }
 
   /** True when the records on screen were another's, and have made way. */
-  async #followSession(): Promise<boolean> {
-    const owner = await this.#workspaces.shown.services.account.owner();
-    const userId = await this.#auth.userId();
+  async #handOffToSessionAccount(session = this.#auth.sessionUserId()): Promise<boolean> {
+    const [userId, owner] = await Promise.all([session.catch(() => null), this.#workspaces.shown.owner()]);
     if (!owner || !userId || owner === userId) return false;
-    await this.#moveTo(userId, owner);
+    await this.#switchWorkspace(userId, owner);
     return true;
   }
 
-  async #moveTo(userId: string, previousUserId: string): Promise<void> {
+  async #switchWorkspace(userId: string, previousUserId: string): Promise<void> {
     this.#revision += 1;
     sendWindowEvent("mossferry:workspace-changing");
     try {
-      await this.#workspaces.show(await this.#workspaces.workspaceOf(userId));
+      await this.#workspaces.show(await this.#workspaces.workspaceFor(userId));
     } catch (error) {
       await this.#returnTo(previousUserId);
       // The interface has left the place that asked, and looks for results when it starts anew.

@@ -34,9 +34,9 @@ export class AccountWorkspaces {
   }
 
   /** The account's workspace, which is opened when needed. */
-  async workspaceOf(userId: string): Promise<Workspace> {
+  async workspaceFor(userId: string): Promise<Workspace> {
     for (const workspace of this.#opened) {
-      if ((await workspace.services.account.owner()) === userId) return workspace;
+      if ((await workspace.owner()) === userId) return workspace;
     }
     const opening = this.#opening.get(userId) ?? this.#openOther(userId);
     this.#opening.set(userId, opening);
@@ -45,11 +45,11 @@ export class AccountWorkspaces {
 
   /** Puts a workspace on screen. The one that was there goes on in the background. */
   async show(next: Workspace): Promise<void> {
-    const { repo, account, sync } = next.services;
-    const [{ theme }, owner] = await Promise.all([repo.getSettings(), account.owner()]);
+    const { repo, sync } = next.services;
+    const [{ theme }, owner] = await Promise.all([repo.getSettings(), next.owner()]);
     const previous = this.#shown;
     this.#shown = next;
-    next.show();
+    next.resume();
     if (previous !== next) {
       previous?.background();
       void sync.syncNow(true);
@@ -63,8 +63,8 @@ export class AccountWorkspaces {
     for (const workspace of this.#opened) workspace.setAppActive(active);
   }
 
-  /** Puts the workspaces of all accounts to work that are signed in, and no others. */
-  refresh(): Promise<void> {
+  /** Puts the workspace of every account that is signed in to work, and pauses the others. */
+  refreshBackgroundAccounts(): Promise<void> {
     this.#refreshing ??= this.#refresh().finally(() => {
       this.#refreshing = null;
     });
@@ -73,9 +73,9 @@ export class AccountWorkspaces {
 
   async #refresh(): Promise<void> {
     // What is on screen may still become any account's. Opened for another one, the same records would be written twice.
-    if ((await this.shown.services.account.owner()) === null) return;
+    if ((await this.shown.owner()) === null) return;
     for (const { userId } of await this.#auth.accounts()) {
-      await attemptAction("后台账号同步初始化", () => this.workspaceOf(userId));
+      await attemptAction("后台账号同步初始化", () => this.workspaceFor(userId));
     }
     for (const workspace of this.#opened) {
       const userId = await workspace.services.account.userId();

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { activeSessionKey } from "#engine/backend/session/stored-sessions.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
 import { lastAccountKey } from "#engine/store/storage/account-storage.ts";
@@ -32,6 +33,13 @@ afterEach(() => {
 const soon = { timeout: 10_000 };
 
 const titles = async (): Promise<readonly string[]> => (await api.canvas.list()).map(({ title }) => title);
+
+const titlesInCloud = async ({ id }: Person): Promise<readonly string[]> => {
+  await api.sync.now();
+  const query = "select title from canvases where user_id = $1 order by title";
+  const { rows } = await world.backend.database.asService((sql) => sql.query<{ title: string }>(query, [id]));
+  return rows.map(({ title }) => title);
+};
 
 const whoIsSignedIn = async (): Promise<readonly string[]> =>
   (await api.auth.accounts()).map(({ userId, active }) => `${userId === anna.id ? "Anna" : "Ben"}${active ? "*" : ""}`);
@@ -177,8 +185,52 @@ test("whoever turns out to be signed in, once that can be read, gets their own d
   await phone.start();
   expect(await titles()).toEqual(["Anna's"]);
   locked.mockRestore();
-  await expect(api.auth.status()).rejects.toThrow("Account changed; previous workspace request discarded");
+  await expect(api.auth.status()).rejects.toThrow("Account changed; previous workspace result discarded");
   expect([await whoIsSignedIn(), await titles()]).toEqual([["Anna", "Ben*"], []]);
+});
+
+test.each([3, 4])("a session that a start fails to read %i times is not taken for a stranger's", async (times) => {
+  await signInBoth();
+  await api.canvas.create("Ben's");
+  localStorage.setItem(lastAccountKey, "");
+  vi.spyOn(console, "warn").mockReturnValue();
+  const { getItem } = phone.secureStore;
+  // Each reading makes three attempts.
+  let failures = times * 3;
+  vi.spyOn(phone.secureStore, "getItem").mockImplementation((key) =>
+    key === activeSessionKey && failures-- > 0 ? Promise.reject(new Error("locked")) : getItem(key),
+  );
+  await phone.start();
+  phone.setActive(true);
+  await vi.waitFor(async () => expect(await titles()).toEqual(["Ben's"]), soon);
+  await api.auth.switchAccount(anna.id);
+  expect([await whoIsSignedIn(), await titles()]).toEqual([["Anna*", "Ben"], []]);
+});
+
+test("a sign-out that fails is told, and the account works on", async () => {
+  await phone.signIn(anna);
+  phone.heard.length = 0;
+  phone.secureStoreFails = () => true;
+  const problem = /^退出账号时清理安全会话失败：/;
+  await expect(api.auth.signOut()).rejects.toThrow(problem);
+  phone.secureStoreFails = () => false;
+  expect(phone.heard).toEqual([expect.stringMatching(problem)]);
+  expect(await api.auth.consumeResult()).toEqual({ ok: false, message: phone.heard[0] });
+  await api.canvas.create("Still here");
+  expect(await titlesInCloud(anna)).toEqual(["Still here"]);
+});
+
+test("only another account can be forgotten, and finds its data when it comes back", async () => {
+  await signInBoth();
+  await api.canvas.create("Ben's");
+  await expect(api.auth.forgetAccount(ben.id)).rejects.toThrow("Sign out of the active account first");
+  await api.auth.switchAccount(anna.id);
+  await api.auth.forgetAccount(ben.id);
+  expect(await whoIsSignedIn()).toEqual(["Anna*"]);
+  await expect(api.auth.switchAccount(ben.id)).rejects.toThrow("账号操作失败：Saved account not found; sign in again");
+  await phone.signIn(ben, "add-account");
+  await api.canvas.create("Back");
+  expect(await titlesInCloud(ben)).toEqual(["Back", "Ben's"]);
 });
 
 test("records that cannot be made an account's own sign it out again", async () => {

@@ -5,7 +5,7 @@ import type { Platform } from "#engine/platform/platform.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 import type { WorkspaceApi } from "../api/workspace-api.ts";
 import { OtherAccountNotices } from "../notifications/other-account-notices.ts";
-import type { ShellHooks } from "../shell/native-shell.ts";
+import type { WorkspaceHooks } from "../shell/native-shell.ts";
 import { openAccountRecords } from "../workspace/account-records.ts";
 import { createWorkspace } from "../workspace/create-workspace.ts";
 import type { Workspace } from "../workspace/workspace.ts";
@@ -19,7 +19,7 @@ declare global {
   var api: WorkspaceApi;
 }
 
-export interface WorkspaceManager extends ShellHooks {
+export interface WorkspaceManager extends WorkspaceHooks {
   /** From now on, all other accounts that are signed in sync and raise notices, too. */
   startOtherAccounts(): void;
 }
@@ -33,8 +33,8 @@ export const createWorkspaceManager = async (platform: Platform): Promise<Worksp
   const accounts = new QueuedAccountOperations(auth, workspaces);
   const otherAccounts = new OtherAccountNotices({
     accounts: () => auth.accounts(),
-    settings: async (userId) => (await workspaces.workspaceOf(userId)).services.repo.getSettings(),
-    open: (userId, notice) => accounts.openNotice(userId, notice),
+    settings: async (userId) => (await workspaces.workspaceFor(userId)).services.repo.getSettings(),
+    open: (userId, notice) => accounts.openAccountNotice(userId, notice),
   });
   const shared: SharedServices = { platform, auth, accounts, otherAccounts };
 
@@ -46,13 +46,13 @@ export const createWorkspaceManager = async (platform: Platform): Promise<Worksp
   Object.defineProperty(globalThis, "api", { value: api, enumerable: true, configurable: true });
 
   return {
-    handleAppUrl: (url) => accounts.openLink(url),
+    handleAppUrl: (url) => accounts.handleAppUrl(url),
     setAppActive: (active) => {
       workspaces.setAppActive(active);
-      void accounts.setAppActive(active);
+      void attemptAction("切换账号前后台状态", () => accounts.setAppActive(active));
     },
     startOtherAccounts: () => {
-      const refresh = (): void => void attemptAction("后台账号同步", () => workspaces.refresh());
+      const refresh = (): void => void attemptAction("后台账号同步", () => workspaces.refreshBackgroundAccounts());
       refresh();
       onWindowEvent("mossferry:accounts-changed", refresh);
       onWindowEvent("mossferry:workspace-ready", refresh);

@@ -6,7 +6,7 @@ import { installExternalLinks } from "./external-links.ts";
 import { applySystemBarTheme } from "./system-bars.ts";
 
 /** What the shell reports to. The hooks lead to whichever account is active at that moment. */
-export interface ShellHooks {
+export interface WorkspaceHooks {
   handleAppUrl(url: string): unknown;
   setAppActive(active: boolean): unknown;
 }
@@ -16,7 +16,7 @@ export interface ShellHooks {
  * listeners stand and the link that launched the app has been handled; a failure of the phone is only a warning. Does
  * nothing in a plain browser.
  */
-export const installNativeShell = async (platform: Platform, hooks: ShellHooks): Promise<void> => {
+export const installNativeShell = async (platform: Platform, hooks: WorkspaceHooks): Promise<void> => {
   const { app, haptics } = platform;
   if (!app) return;
 
@@ -48,7 +48,7 @@ export const installNativeShell = async (platform: Platform, hooks: ShellHooks):
 };
 
 /** Hands a link to the app. Always resolves. */
-export const handleAppUrlSafely = (hooks: Pick<ShellHooks, "handleAppUrl">, url: string): Promise<void> =>
+export const handleAppUrlSafely = (hooks: Pick<WorkspaceHooks, "handleAppUrl">, url: string): Promise<void> =>
   attemptAction("处理应用链接", () => hooks.handleAppUrl(url));
 
 const themeOfPage = (): ResolvedTheme => (document.documentElement.dataset.theme === "light" ? "light" : "dark");

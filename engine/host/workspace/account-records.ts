@@ -16,5 +16,7 @@ export const openAccountRecords = async (
 ): Promise<AccountRecords> => {
   const { storage, accountId } = await openAccountStorage(platform, userId, false);
   const repo = await WorkspaceRepository.open({ storage }, new ProviderKeyVault(platform.secureStore));
-  return { repo, owner: async () => (await repo.boundAccountId()) ?? accountId };
+  // Records keep their owner, so who asks for it need not wait for a save.
+  let owner: string | null = null;
+  return { repo, owner: async () => (owner ??= (await repo.boundAccountId()) ?? accountId) };
 };

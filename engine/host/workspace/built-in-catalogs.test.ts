@@ -40,7 +40,7 @@ test("a vendor that does not answer keeps its list, and the others are known at 
   const before = modelsOf(catalogs, openAiProviderId);
   expect(modelsOf(catalogs, doubaoProviderId)?.length).toBeGreaterThan(1);
   faults.add({ match: { path: "/openai/models" }, answer: { status: 502 } });
-  await Promise.all([catalogs.refresh(), catalogs.refresh()]);
+  await Promise.all([catalogs.runBuiltInCatalogRefresh(), catalogs.runBuiltInCatalogRefresh()]);
   expect(faults.received({ path: "/ark/models" })).toHaveLength(1);
   expect(warnings).toEqual(["部分内置模型目录刷新失败，将保留上次成功缓存并在下次读取时重试"]);
   for (const later of [catalogs, await open()]) {

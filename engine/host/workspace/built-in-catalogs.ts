@@ -12,7 +12,7 @@ const listingLimitMs = 10_000;
 export class BuiltInCatalogs {
   readonly #repo: WorkspaceRepository;
   readonly #accessToken: () => Promise<string>;
-  #lists: BundledModelLists;
+  #builtInModelLists: BundledModelLists;
   #refreshing: Promise<void> | null = null;
 
   static async open(repo: WorkspaceRepository, accessToken: () => Promise<string>): Promise<BuiltInCatalogs> {
@@ -22,7 +22,7 @@ export class BuiltInCatalogs {
   private constructor(repo: WorkspaceRepository, accessToken: () => Promise<string>, lists: BundledModelLists) {
     this.#repo = repo;
     this.#accessToken = accessToken;
-    this.#lists = lists;
+    this.#builtInModelLists = lists;
   }
 
   /** All built-in providers that this build can reach. */
@@ -31,8 +31,8 @@ export class BuiltInCatalogs {
   }
 
   /** Asks every vendor anew; one that does not answer keeps its list. Fails only while nobody is signed in. */
-  refresh(): Promise<void> {
-    this.#refreshing ??= this.#refreshAll().finally(() => {
+  runBuiltInCatalogRefresh(): Promise<void> {
+    this.#refreshing ??= this.#refreshBuiltInCatalogs().finally(() => {
       this.#refreshing = null;
     });
     return this.#refreshing;
@@ -53,10 +53,10 @@ export class BuiltInCatalogs {
   }
 
   #provider(id: string): ManagedProvider {
-    return buildManagedProvider(id, this.#lists[id]);
+    return buildManagedProvider(id, this.#builtInModelLists[id]);
   }
 
-  async #refreshAll(): Promise<void> {
+  async #refreshBuiltInCatalogs(): Promise<void> {
     const token = await this.#accessToken();
     const ownRoutes = builtInProviderIds.filter((id) => !arkVendorProviderIds.includes(id));
     const outcomes = await Promise.allSettled([
@@ -71,7 +71,7 @@ export class BuiltInCatalogs {
   }
 
   async #keep(lists: BundledModelLists): Promise<void> {
-    this.#lists = { ...this.#lists, ...lists };
+    this.#builtInModelLists = { ...this.#builtInModelLists, ...lists };
     await attemptAction("保存内置模型目录缓存", () => this.#repo.saveCachedBundledProviderModels(lists));
   }
 }

@@ -23,7 +23,7 @@ import type { SharedServices, WorkspaceServices } from "./workspace-services.ts"
 export const createWorkspace = async (shared: SharedServices, records: AccountRecords): Promise<Workspace> => {
   const services = await createServices(shared, records);
   connectServices(services);
-  return { api: createWorkspaceApi(services), services, ...createLifecycle(services) };
+  return { api: createWorkspaceApi(services), services, owner: records.owner, ...createLifecycle(services) };
 };
 
 /** Each service comes after those that it needs. */
@@ -40,7 +40,7 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
     acceptsNotice: async (nodeId) => (await repo.getNode(nodeId)) !== undefined,
     account: {
       userId: account.userId,
-      open: (userId, notice) => accounts.openNotice(userId, notice),
+      open: (userId, notice) => accounts.openAccountNotice(userId, notice),
       notify: (userId, notice, volume) => otherAccounts.receive(userId, notice, volume),
     },
   });

@@ -1,7 +1,7 @@
 import type { Workspace } from "./workspace.ts";
 import type { WorkspaceServices } from "./workspace-services.ts";
 
-type Lifecycle = Omit<Workspace, "api" | "services">;
+type Lifecycle = Omit<Workspace, "api" | "services" | "owner">;
 
 /** What the services do while their workspace is on screen, in the background or at rest. */
 export const createLifecycle = ({
@@ -20,7 +20,7 @@ export const createLifecycle = ({
   };
 
   return {
-    show: () => {
+    resume: () => {
       work(true);
       void notifications.preparePermission();
     },

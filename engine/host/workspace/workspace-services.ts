@@ -43,11 +43,11 @@ export interface AccountOperations {
   /** For what must not see a change halfway. Refused when another account came on screen while the job waited. */
   enqueue<Result>(job: () => Promise<Result>): Promise<Result>;
   /** Resolves when the account's workspace is on screen. */
-  switchTo(userId: string): Promise<void>;
+  switchAccount(userId: string): Promise<void>;
   /** Signs out the account on screen. Its workspace stays there. */
   signOut(): Promise<void>;
   /** Signs out another account. */
-  forget(userId: string): Promise<void>;
+  forgetAccount(userId: string): Promise<void>;
   /** Opens a notice of any account that is signed in here, and brings that account on screen for it. */
-  openNotice(userId: string, notice: ConversationNotice): Promise<void>;
+  openAccountNotice(userId: string, notice: ConversationNotice): Promise<void>;
 }

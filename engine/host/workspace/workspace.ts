@@ -6,8 +6,10 @@ import type { WorkspaceServices } from "./workspace-services.ts";
 export interface Workspace {
   readonly api: WorkspaceApi;
   readonly services: WorkspaceServices;
-  /** The interface shows it. */
-  show(): void;
+  /** Whose records it holds, signed in or not; null while they are nobody's. */
+  owner(): Promise<string | null>;
+  /** It works as the one that the interface shows. */
+  resume(): void;
   /** It syncs and raises notices while another one is on screen. */
   background(): void;
   /** It does nothing. Resolves when nothing is at work any more. */

@@ -21,6 +21,8 @@ import type { WorkspaceManager } from "../workspace-manager.ts";
  */
 export class TestPhone {
   readonly secureStore = createMemorySecureStore();
+  /** Asked at every call of the secure storage. */
+  secureStoreFails = (): boolean => false;
   /** Names of databases that cannot be opened now. */
   readonly lockedDatabases = new Set<string>();
   /** Those that lie on the phone, by id. */
@@ -62,7 +64,12 @@ export class TestPhone {
       name: "android",
       native: true,
       http: { webViewFetch: send, webViewXhr: null, interceptedTarget: () => null },
-      secureStore: untilClosed(signal, this.secureStore),
+      secureStore: untilClosed(
+        signal,
+        wrapMethods(this.secureStore, (call) =>
+          this.secureStoreFails() ? Promise.reject(new Error("locked")) : call(),
+        ),
+      ),
       openSqlite: async (name) => {
         if (this.lockedDatabases.has(name)) throw new Error(`${name} is locked`);
         return untilClosed(signal, await databases.open(name));
@@ -146,19 +153,26 @@ export class TestPhone {
 const newFolder = (): string => mkdtempSync(join(tmpdir(), "mossferry-app-"));
 
 /** The same methods, which never answer once the app is closed. */
-const untilClosed = <Methods extends object>(signal: AbortSignal, methods: Methods): Methods => {
-  const wrap =
-    (method: (...values: readonly unknown[]) => Promise<unknown>) =>
-    (...values: readonly unknown[]) =>
+const untilClosed = <Methods extends object>(signal: AbortSignal, methods: Methods): Methods =>
+  wrapMethods(
+    methods,
+    (call) =>
       new Promise((resolve, reject) => {
         if (signal.aborted) return;
-        method(...values).then(
+        call().then(
           (result) => signal.aborted || resolve(result),
           (error) => signal.aborted || reject(error),
         );
-      });
-  return Object.fromEntries(Object.entries(methods).map(([name, method]) => [name, wrap(method)])) as Methods;
-};
+      }),
+  );
+
+const wrapMethods = <Methods extends object>(
+  methods: Methods,
+  around: (call: () => Promise<unknown>) => Promise<unknown>,
+): Methods =>
+  Object.fromEntries(
+    Object.entries(methods).map(([name, method]) => [name, (...values: unknown[]) => around(() => method(...values))]),
+  ) as Methods;
 
 /** What the engine knows of its page. Nobody looks at it, so that answers come as fast as they are written. */
 const installPage = (send: typeof fetch, localStorage: Pick<Storage, "getItem" | "setItem">): void => {

@@ -45,11 +45,11 @@ export const createAuthApi = ({
   budget: (): Promise<UsageBudget> => fetchUsageBudget(backendBaseUrl, auth),
 
   /** Resolves when the account's workspace is on screen. */
-  switchAccount: (userId: string): Promise<void> => accounts.switchTo(userId),
+  switchAccount: (userId: string): Promise<void> => accounts.switchAccount(userId),
 
   /** Signs out the account on screen. */
   signOut: (): Promise<void> => accounts.signOut(),
 
   /** Signs out another account. Its data stays on this device. */
-  forgetAccount: (userId: string): Promise<void> => accounts.forget(userId),
+  forgetAccount: (userId: string): Promise<void> => accounts.forgetAccount(userId),
 });

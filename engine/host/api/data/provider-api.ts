@@ -29,7 +29,7 @@ export const createProviderApi = ({
 
     /** The same, after the built-in ones were asked for their models. Fails while nobody is signed in. */
     refreshOnStartup: async (): Promise<readonly ListedProvider[]> => {
-      await catalogs.refresh();
+      await catalogs.runBuiltInCatalogRefresh();
       return list();
     },
 

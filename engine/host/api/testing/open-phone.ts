@@ -68,8 +68,8 @@ const refuse = async (): Promise<never> => {
 };
 const oneAccount: AccountOperations = {
   enqueue: (job) => job(),
-  switchTo: refuse,
+  switchAccount: refuse,
   signOut: refuse,
-  forget: refuse,
-  openNotice: refuse,
+  forgetAccount: refuse,
+  openAccountNotice: refuse,
 };

@@ -17,7 +17,7 @@ const retryTexts = {
  * Makes the records on screen those of whoever is signed in, who after a change must be somebody. Answers what stands in
  * the way, or null. An account that these records refuse is signed out.
  */
-export const bindToSession = async (
+export const validateLogin = async (
   auth: Pick<AuthService, "sessionUserId" | "signOut">,
   records: BindableData,
   moment: "start" | "change",
