@@ -65,27 +65,39 @@ const preparePhone = async (phones: string, workspace: Partial<WorkspaceState>):
 
 interface Start {
   readonly ms: number;
-  /** The paths of what the page had asked for by then. */
+  /** The addresses of what the page had fetched by then. */
   readonly loaded: readonly string[];
 }
 
-const startApp = async (browser: Browser, { url }: PhoneServer, phoneId: string): Promise<Start> => {
+declare global {
+  var installed: Promise<Start>;
+}
+
+/** Runs in the page. Asking from outside would add the time that the question takes, to the short start above all. */
+const noteInstallation = (): void => {
+  const { defineProperty } = Object;
+  globalThis.installed = new Promise((resolve) => {
+    Object.defineProperty = (target, name, property) => {
+      if (name === "api" && Object.is(target, globalThis)) {
+        resolve({ ms: performance.now(), loaded: performance.getEntriesByType("resource").map((entry) => entry.name) });
+      }
+      return defineProperty(target, name, property);
+    };
+  });
+};
+
+const startApp = async (browser: Browser, { url }: PhoneServer, phoneId: string, stored: number): Promise<Start> => {
   const context = await browser.newContext();
   await context.addInitScript((id) => localStorage.setItem("emulated-phone-id", id), phoneId);
+  await context.addInitScript(noteInstallation);
   const page = await context.newPage();
   const slowdown = await context.newCDPSession(page);
   await slowdown.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   await page.goto(url);
-  const installed = await page.waitForFunction(
-    () =>
-      "api" in globalThis && {
-        ms: performance.now(),
-        loaded: performance.getEntriesByType("resource").map(({ name }) => new URL(name).pathname),
-      },
-  );
-  const start = await installed.jsonValue();
+  const start = await page.evaluate(() => installed);
+  const found = await page.evaluate(async () => (await api.node.completionSummary()).length);
   await context.close();
-  if (!start) throw new Error("The app did not start");
+  if (found !== stored) throw new Error(`The app started with ${found} of ${stored} cards`);
   return start;
 };
 
@@ -103,15 +115,19 @@ const browser = await launchBrowser();
 const ids = { empty: await preparePhone(phones, {}), full: await preparePhone(phones, fullWorkspace()) };
 const starts = { empty: [] as Start[], full: [] as Start[] };
 for (let round = 0; round < rounds; round += 1) {
-  for (const name of ["empty", "full"] as const) starts[name].push(await startApp(browser, phone, ids[name]));
+  starts.empty.push(await startApp(browser, phone, ids.empty, 0));
+  starts.full.push(await startApp(browser, phone, ids.full, cards));
 }
-const [empty, full] = [starts.empty, starts.full].map((each) => median(each.map(({ ms }) => ms)));
+const empty = median(starts.empty.map(({ ms }) => ms));
+const full = median(starts.full.map(({ ms }) => ms));
 console.log(
-  `with ${cards} cards the app is ready after ${full?.toFixed(0)} ms, ` +
-    `${((full ?? 0) / (empty ?? 1)).toFixed(2)} times the start with none`,
+  `with ${cards} cards the app is ready after ${full.toFixed(0)} ms, ` +
+    `${(full / empty).toFixed(2)} times the ${empty.toFixed(0)} ms with none`,
 );
 
-const files = new Set(starts.full.flatMap(({ loaded }) => loaded).filter((path) => path.startsWith("/assets/")));
+// All else that the page fetches is the emulated phone's.
+const paths = starts.full.flatMap(({ loaded }) => loaded.map((address) => new URL(address).pathname));
+const files = new Set(paths.filter((path) => path.startsWith("/assets/")));
 const sizes = await Promise.all(["index.html", ...files].map((file) => compressedSize(join(pageFolder, file))));
 const total = sizes.reduce((sum, size) => sum + size, 0);
 console.log(`until then it loads ${sizes.length} files, compressed ${(total / 1_000).toFixed(0)} kB`);
