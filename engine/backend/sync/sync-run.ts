@@ -116,7 +116,7 @@ const takeInCloud = async (run: SyncRun, previous: SyncPass | null): Promise<Clo
   const merge = await mergeWithNotices(run, snapshot);
   if (merge.unresolvedNodes === 0) revisions.commit(userId, current, tables === null);
   run.enter("cleanup-local");
-  await run.files.removeUnreferencedAttachments(repo, attachments);
+  await run.files.removeUnreferencedAttachments(session, attachments);
   await detachDeletedCanvases(run, canvases);
   return merge;
 };

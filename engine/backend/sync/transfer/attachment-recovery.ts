@@ -28,7 +28,7 @@ export class AttachmentRecovery {
     this.#verified.set(copyKey(owner, attachment), this.#now() + verifiedForMs);
   }
 
-  /** Forgets files that no card lists any more. Should one come back, its copy here may be gone. */
+  /** Forgets all other files. When a deleted card comes back, its files here may be gone. */
   keepOnly(owner: string, attachments: readonly StoredAttachment[]): void {
     const kept = new Set(attachments.map((attachment) => copyKey(owner, attachment)));
     for (const key of this.#verified.keys()) if (!kept.has(key)) this.#verified.delete(key);

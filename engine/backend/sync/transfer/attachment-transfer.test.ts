@@ -149,8 +149,22 @@ test("a file that is needed now is put back if the cloud has it whole", async ()
 test("files that no card lists any more go, and others stay", async () => {
   const account = await openAccount(cloud);
   const [listed, gone] = [textAttachment("listed"), textAttachment("gone")];
-  const { repository, files, transfer } = await openDevice(account, [listed]);
+  const { session, files, transfer } = await openDevice(account, [listed]);
   for (const { file } of [listed, gone]) await files.write(file, new Uint8Array(1));
-  await transfer.removeUnreferencedAttachments(repository, [listed, gone, { ...gone, file: undefined }]);
+  await transfer.removeUnreferencedAttachments(session, [listed, gone, { ...gone, file: undefined }]);
   expect([...files.stored.keys()]).toEqual([listed.file]);
+});
+
+test("the file of a card that comes back right after its deletion is fetched again", async () => {
+  const account = await openAccount(cloud);
+  const attachment = textAttachment("tides.txt");
+  const { session, repository, files, transfer } = await openDevice(account, [attachment]);
+  await put(account, attachment, attachment.name);
+  await transfer.downloadMissingAttachments(session, never);
+  const deleted = await repository.snapshotSubtree("card");
+  await repository.deleteSubtree("card");
+  await transfer.removeUnreferencedAttachments(session, [attachment]);
+  await repository.restoreSubtree(deleted);
+  await transfer.downloadMissingAttachments(session, never);
+  expect([...files.stored.keys()]).toEqual([attachment.file]);
 });

@@ -8,7 +8,6 @@ import {
   type StoredAttachment,
 } from "#engine/store/records/attachment-record.ts";
 import { parseJson } from "#engine/store/records/json-values.ts";
-import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import { stepError } from "../backend-answers.ts";
 import { requireCurrent, type SyncedFiles, type SyncSession } from "../sync-session.ts";
 import { AttachmentRecovery, downloadAttachmentObject, objectPath } from "./attachment-recovery.ts";
@@ -50,9 +49,14 @@ export class AttachmentTransfer {
   }
 
   /** Removes the files of those listed before that no card lists any more. */
-  async removeUnreferencedAttachments(repo: WorkspaceRepository, previous: readonly CardAttachment[]): Promise<void> {
+  async removeUnreferencedAttachments(
+    { repo, userId }: SyncSession,
+    previous: readonly CardAttachment[],
+  ): Promise<void> {
     const kept = new Set((await repo.allAttachmentRefs()).map(({ file }) => file));
     const gone = previous.filter(({ file }) => !kept.has(file));
+    const stayed = previous.filter(({ file }) => kept.has(file));
+    this.#recovery.keepOnly(userId, listedFiles(stayed, checkAttachmentRecord));
     if (gone.length === 0) return;
     await this.#files.remove(gone);
     for (const { file } of gone) if (file) this.#uploaded.delete(file);
@@ -61,7 +65,6 @@ export class AttachmentTransfer {
   /** Fetches the files that are missing here, and sees to the cloud's copies of the others. */
   async downloadMissingAttachments(session: SyncSession, isInterrupted: () => boolean): Promise<AttachmentDownloads> {
     const attachments = listedFiles(await session.repo.allAttachmentRefs(), checkAttachmentRecord);
-    this.#recovery.keepOnly(session.userId, attachments);
     const damaged = new Map<string, string>();
     let missing = 0;
     for (const attachment of attachments) {
