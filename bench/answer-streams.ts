@@ -54,10 +54,13 @@ const compareStartAndEnd = async (
   part: Part,
   events: readonly Uint8Array[],
 ): Promise<number> => {
+  /** When each event was asked for: the client asks for more as it gets on, while it hands text over in gathered pieces. */
+  const times: number[] = [];
   const answerOnDemand: typeof fetch = async () => {
     const remaining = events.values();
     const body = new ReadableStream<Uint8Array>({
       pull: (controller) => {
+        times.push(performance.now());
         const { done, value } = remaining.next();
         if (done) controller.close();
         else controller.enqueue(value);
@@ -66,12 +69,9 @@ const compareStartAndEnd = async (
     return new Response(body, { headers: { "content-type": "text/event-stream" } });
   };
   const client = createModelClient({ webViewFetch: answerOnDemand, webViewXhr: null, interceptedTarget: () => null });
-  const times: number[] = [];
   let length = 0;
   const count = (piece: string): void => {
     length += piece.length;
-    // The time at each tenth of the text.
-    if (length >= ((times.length + 1) * characters) / 10) times.push(performance.now());
   };
   await client.streamModelTurn({
     provider: {
@@ -97,10 +97,9 @@ const compareStartAndEnd = async (
       },
     },
   });
-  const [first = 0, , third = 0] = times;
-  const [seventh = 0, , ninth = 0] = times.slice(6);
   if (length !== characters) throw new Error(`The answer has ${length} characters`);
-  return (ninth - seventh) / (third - first);
+  const timeAt = (share: number): number => times[Math.round(share * times.length)] ?? Number.NaN;
+  return (timeAt(0.9) - timeAt(0.7)) / (timeAt(0.3) - timeAt(0.1));
 };
 
 const measure = async (vendor: Vendor, part: Part): Promise<string> => {

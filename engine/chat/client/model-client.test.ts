@@ -112,7 +112,8 @@ test.each(models)("$name answers with its thoughts, streamed and in one piece", 
   const request = { provider, modelId, messages, thinkingEnabled: true, reasoningEffort: "low" } as const;
   const heard = await hear(client, request);
   expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
-  expect(heard.deltas).toBeGreaterThan(20);
+  // In one piece there would be two, the thoughts and the text.
+  expect(heard.deltas).toBeGreaterThan(3);
   expect(heard.thoughts).toContain("black hole");
 
   const whole = await client.generateModelTurn(request);

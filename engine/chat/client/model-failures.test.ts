@@ -165,7 +165,7 @@ describe.each(vendors)("%s", (_, provider, modelId) => {
     };
     let moment = 0;
     while (await stopAt(moment)) moment += 1;
-    expect(moment).toBeGreaterThan(8);
+    expect(moment).toBeGreaterThan(5);
   });
 });
 

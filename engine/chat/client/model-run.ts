@@ -9,12 +9,14 @@ import {
   streamText,
   type TextStreamPart,
   type ToolSet,
+  wrapLanguageModel,
 } from "ai";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { breathe, followSignals } from "#engine/shared/async.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
+import { joinedDeltas } from "./joined-deltas.ts";
 import { toLibraryMessages } from "./library-messages.ts";
 import { refusesReasoning } from "./model-errors.ts";
 import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "./model-turn.ts";
@@ -30,7 +32,7 @@ import { type Citation, sourceLinks } from "./source-links.ts";
 
 /** One question to one model. */
 export interface ModelRun {
-  readonly model: LanguageModel;
+  readonly model: Exclude<LanguageModel, string>;
   readonly instructions?: string | undefined;
   readonly messages: readonly ChatMessage[];
   readonly abortSignal?: AbortSignal | undefined;
@@ -64,7 +66,8 @@ const receiveStream = async (
   const givenUp = new AbortController();
   const { signal, release } = followSignals(run.abortSignal, givenUp.signal);
   try {
-    const { stream } = streamText({ ...settings, abortSignal: signal, maxRetries: 0, onError: ignore });
+    const model = wrapLanguageModel({ model: run.model, middleware: joinedDeltas });
+    const { stream } = streamText({ ...settings, model, abortSignal: signal, maxRetries: 0, onError: ignore });
     return await readParts(stream, listeners);
   } catch (error) {
     // Leaving the library's stream does not end its request: the vendor would write on, at a cost, what nobody reads.

@@ -15,7 +15,7 @@ export const createProviderModel = async (
   http: WebViewHttp,
   provider: ResolvedProviderConfig,
   modelId: string,
-): Promise<LanguageModel> => {
+): Promise<Exclude<LanguageModel, string>> => {
   switch (provider.type) {
     case "openai":
       return (await openAi(http, provider)).responses(modelId);
