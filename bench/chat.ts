@@ -1,114 +1,97 @@
-import { fileURLToPath } from "node:url";
 import type { Browser, Page } from "playwright-core";
-import { build, type InlineConfig, type Rolldown } from "vite";
 import { launchBrowser } from "../tests/browser.ts";
-import type { CallTimes, ChatBench, Strain } from "./chat/browser-page.ts";
+import { type BenchSite, openBenchSite } from "./chat/bench-site.ts";
+import type { CallTimes, ChatBench, MessageTimes, Strain } from "./chat/browser-page.ts";
+import { type PageTask, traceTasks } from "./chat/page-tasks.ts";
 
 /**
- * A chat in a real browser, on a workspace of 5,000 cards: what a message takes on its way to the model and back, beside
- * the same call made with the client library alone; when the client library is loaded; and whether the page still draws
- * and takes new messages while much is answered at once.
+ * A chat in the built app in a real browser, on a workspace of 5,000 cards: when the client library is loaded; what a
+ * message takes on its way to the model and back, beside the same call made with the library alone; whether the page still
+ * draws and takes new messages while much is answered at once; and whether long streams get slower to read.
  */
-const rounds = 30;
-const piece = "潮汐由月亮引力引起。";
+const rounds = 60;
+/** Vendors write token by token. These come three to five times as fast as theirs. */
+const longAnswers = { answers: 3, pieces: 7_500, piece: "潮汐涨落" };
 const strains: Readonly<Record<string, Strain>> = {
-  "three long answers": { answers: 3, pieces: 3_000, piece, seconds: 12 },
-  "a hundred answers": { answers: 100, pieces: 100, piece, seconds: 10 },
-  "an answer of 20,000 letters, each by itself and all at once": { answers: 1, pieces: 20_000, piece: "t", seconds: 0 },
-};
-
-type Chunk = Rolldown.OutputChunk;
-
-const buildChunks = async (config: InlineConfig): Promise<readonly Chunk[]> => {
-  const result = await build({ logLevel: "warn", ...config, build: { ...config.build, write: false } });
-  const output =
-    "output" in result ? result.output : Array.isArray(result) ? result.flatMap((part) => part.output) : [];
-  return output.filter((file) => file.type === "chunk");
-};
-
-/** The chunks that a page waits for before it can do anything. */
-const firstLoad = (chunks: readonly Chunk[]): readonly Chunk[] => {
-  const names = new Set(chunks.filter(({ isEntry }) => isEntry).map(({ fileName }) => fileName));
-  for (const name of names) {
-    for (const imported of chunks.find(({ fileName }) => fileName === name)?.imports ?? []) names.add(imported);
-  }
-  return chunks.filter(({ fileName }) => names.has(fileName));
-};
-
-const libraryModule = /\/node_modules\/(?:ai|@ai-sdk\/[^/]+)\//;
-const carriesLibrary = ({ moduleIds }: Chunk): boolean => moduleIds.some((id) => libraryModule.test(id));
-
-const reportFirstLoad = (name: string, chunks: readonly Chunk[]): void => {
-  const first = firstLoad(chunks);
-  const size = first.reduce((sum, { code }) => sum + code.length, 0) / 1_000;
-  const library = first.some(carriesLibrary) ? "WITH the client library" : "without the client library";
-  console.log(`${name}: the first load is ${size.toFixed(0)} kB, ${library}`);
+  "three answers of 30,000 characters": { ...longAnswers, seconds: 30 },
+  "the same, held up on their way and then all at once": { ...longAnswers, seconds: 0 },
 };
 
 /** Stands in the browser's page. */
 declare const chatBench: ChatBench;
 
-/** Opens the page, and notes which files it asks for. */
-const openPage = async (browser: Browser, chunks: readonly Chunk[], loaded: Chunk[]): Promise<Page> => {
-  const page = await browser.newPage();
-  page.on("pageerror", (error) => console.error(error));
-  await page.route("**", (route) => {
-    const path = new URL(route.request().url()).pathname.slice(1);
-    const chunk = chunks.find(({ fileName }) => fileName === path);
-    if (!chunk) return route.fulfill({ contentType: "text/html", body: "<!doctype html>" });
-    loaded.push(chunk);
-    return route.fulfill({ contentType: "text/javascript", body: chunk.code });
-  });
-  await page.goto("http://localhost/");
-  await page.addScriptTag({ type: "module", url: `/${chunks.find(({ isEntry }) => isEntry)?.fileName}` });
+const openPage = async (page: Page, { url }: BenchSite, path: string): Promise<void> => {
+  await page.goto(`${url}/${path}`);
+  await page.addScriptTag({ type: "module", url: "/bench.js" });
   await page.waitForFunction(() => "chatBench" in globalThis);
-  return page;
+};
+
+const libraryModule = /\/node_modules\/(?:ai|@ai-sdk\/[^/]+)\//;
+
+const reportLoading = async (page: Page, { loaded }: BenchSite): Promise<void> => {
+  const hasLibrary = (): boolean => loaded.some(({ moduleIds }) => moduleIds.some((id) => libraryModule.test(id)));
+  const kilobytes = (): number => Math.round(loaded.reduce((sum, { code }) => sum + code.length, 0) / 1_000);
+  await page.waitForLoadState("networkidle");
+  if (hasLibrary()) throw new Error("The app loads the client library before any model is called");
+  const atStart = kilobytes();
+  const { toRequest } = await page.evaluate(() => chatBench.timeMessage());
+  if (!hasLibrary()) throw new Error("The client library did not come with the first call");
+  console.log(`the app starts with ${atStart} kB of script, without the client library`);
+  console.log(`the first message loads ${kilobytes() - atStart} kB, and is asked after ${toRequest.toFixed(0)} ms`);
 };
 
 const median = (values: readonly number[]): number =>
   values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
 
-const compareTimes = (engine: readonly CallTimes[], bare: readonly CallTimes[]): void => {
-  const steps = { toRequest: "from the message to its request", toWords: "from the first byte to the first words" };
-  for (const step of ["toRequest", "toWords"] as const) {
-    const [whole, alone] = [engine, bare].map((times) => median(times.map((time) => time[step])));
-    const ratio = ((whole ?? 0) / (alone ?? 1)).toFixed(1);
-    console.log(`${steps[step]}: ${whole?.toFixed(1)} ms, ${ratio} times the client library alone`);
+const reportCallTimes = async (page: Page): Promise<void> => {
+  const messages: MessageTimes[] = [];
+  const bareCalls: CallTimes[] = [];
+  for (let round = 0; round < rounds; round += 1) {
+    bareCalls.push(await page.evaluate(() => chatBench.timeBareCall()));
+    messages.push(await page.evaluate(() => chatBench.timeMessage()));
+  }
+  const report = (name: string, bareStep: keyof CallTimes, timeOf: (times: MessageTimes) => number): void => {
+    const time = median(messages.map(timeOf));
+    const ratio = time / median(bareCalls.map((times) => times[bareStep]));
+    console.log(`${name}: ${time.toFixed(1)} ms, ${ratio.toFixed(2)} times the client library alone`);
+  };
+  report("from the message to its request", "toRequest", ({ toRequest }) => toRequest);
+  report("  without the storing of its card", "toRequest", ({ toRequest, storing }) => toRequest - storing);
+  report("from the first byte to the first text", "toText", ({ toText }) => toText);
+  report("  to the first delta, one step of the pacing later", "toText", ({ toShown }) => toShown);
+};
+
+const reportStrains = async (browser: Browser, page: Page): Promise<void> => {
+  const calmSends: number[] = [];
+  for (let round = 0; round < rounds; round += 1) calmSends.push(await page.evaluate(() => chatBench.timeSend()));
+  for (const [name, strain] of Object.entries(strains)) {
+    const run = () => page.evaluate((each) => chatBench.strain(each), strain);
+    const { result: sends, tasks } = await traceTasks(browser, page, run);
+    const longest = (time: keyof PageTask): string =>
+      tasks.reduce((most, task) => Math.max(most, task[time]), 0).toFixed(0);
+    const tooLong = tasks.filter(({ ms }) => ms > 50).length;
+    const ratio = (median(sends) / median(calmSends)).toFixed(1);
+    console.log(`${name}: ${tooLong} tasks above 50 ms`);
+    console.log(`  the longest takes ${longest("ms")} ms; on the processor, ${longest("processorMs")} ms at most`);
+    console.log(`  a new message has its card after ${ratio} times the usual time`);
   }
 };
 
-const chunks = await buildChunks({
-  configFile: false,
-  build: {
-    target: "esnext",
-    rolldownOptions: { input: fileURLToPath(new URL("chat/browser-page.ts", import.meta.url)) },
-  },
-});
-reportFirstLoad("a page with the chat engine", chunks);
-reportFirstLoad("the app's page", await buildChunks({}));
-
+const site = await openBenchSite();
 const browser = await launchBrowser();
-const loaded: Chunk[] = [];
-const page = await openPage(browser, chunks, loaded);
-const loadedBefore = loaded.some(carriesLibrary);
-const first = await page.evaluate(() => chatBench.timeMessage());
-if (loadedBefore || !loaded.some(carriesLibrary)) throw new Error("The library did not come with the first call");
-console.log(`the first message of all brings the library along, and is asked after ${first.toRequest.toFixed(0)} ms`);
-
-const times = { engine: [] as CallTimes[], bare: [] as CallTimes[] };
-for (let round = 0; round < rounds; round += 1) {
-  times.bare.push(await page.evaluate(() => chatBench.timeBareCall()));
-  times.engine.push(await page.evaluate(() => chatBench.timeMessage()));
+try {
+  const page = await browser.newPage();
+  page.on("pageerror", (error) => console.error(error));
+  await openPage(page, site, "empty");
+  await page.evaluate(() => chatBench.storeWorkspace());
+  await openPage(page, site, "index.html");
+  await page.waitForFunction(() => "api" in globalThis);
+  await reportLoading(page, site);
+  await reportCallTimes(page);
+  await reportStrains(browser, page);
+} finally {
+  await browser.close();
+  site.close();
 }
-compareTimes(times.engine, times.bare);
-
-const calmSends: number[] = [];
-for (let round = 0; round < rounds; round += 1) calmSends.push(await page.evaluate(() => chatBench.timeSend()));
-for (const [name, strain] of Object.entries(strains)) {
-  const { longTasks, sends } = await page.evaluate((each) => chatBench.strain(each), strain);
-  const longest =
-    longTasks.length > 0 ? `${Math.max(...longTasks)} ms, ${longTasks.length} above 50 ms` : "under 50 ms";
-  const ratio = (median(sends) / median(calmSends)).toFixed(1);
-  console.log(`${name}: longest task ${longest}; a new message has its card after ${ratio} times the usual time`);
-}
-await browser.close();
+// The reading of every vendor's streams.
+await import("./answer-streams.ts");

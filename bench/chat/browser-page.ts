@@ -1,208 +1,163 @@
-import { createModelClient } from "#engine/chat/client/model-client.ts";
-import { ChatEngine } from "#engine/chat/turns/chat-engine.ts";
-import { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
-import { createBrowserPlatform } from "#engine/platform/browser-platform.ts";
-import { EventHub } from "#engine/shared/event-hub.ts";
+import { createOpenAICompatible } from "@ai-sdk/openai-compatible";
+import { streamText } from "ai";
+import { wait } from "#engine/shared/async.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { emptyWorkspaceState } from "#engine/store/records/workspace-state.ts";
-import { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import { IndexedDbStateStorage } from "#engine/store/storage/indexeddb-state-storage.ts";
-import { MemoryVault } from "#engine/store/testing/memory-vault.ts";
 import { sampleCanvas, sampleNode, sampleProvider } from "#engine/store/testing/sample-records.ts";
+import type { AnswerShape } from "./bench-site.ts";
 
-/** The page that the benchmark opens in a browser and steers from outside. */
+// Runs in the app's page and uses it through `api`, as the interface does. The benchmark steers it from outside.
 
-/** In milliseconds: from the message to its request, and from the answer's first byte to its first words. */
+/** In milliseconds. */
 export interface CallTimes {
+  /** From the message to its request. */
   readonly toRequest: number;
-  readonly toWords: number;
+  /** From the answer's first byte to its first text. */
+  readonly toText: number;
+}
+
+export interface MessageTimes extends CallTimes {
+  /** The part of `toRequest` in which the card is stored. */
+  readonly storing: number;
+  /** From the answer's first byte to the first piece that the pacing lets go. */
+  readonly toShown: number;
+}
+
+/** Answers that come at the same time. */
+export interface Strain extends AnswerShape {
+  readonly answers: number;
 }
 
 const storedCards = 5_000;
+const cardsInConversation = 5;
+const storedTurn = { userMessage: "为什么会有潮汐？", assistantMessage: "潮汐由月亮引力引起。".repeat(400) };
 const question = "Why do the tides rise twice a day?";
+const shortAnswer: AnswerShape = { pieces: 2, piece: "Moon", seconds: 0.02 };
 const baseUrl = "https://models.example/v1";
-const piece = "潮汐由月亮引力引起。";
-
-/** The network: every request is answered with so many pieces, evenly over the seconds. */
-let answer = { pieces: 3, piece, seconds: 0 };
-let requestedAt = 0;
-let firstByteAt = 0;
-
-globalThis.fetch = async () => {
-  requestedAt = performance.now();
-  const { pieces, piece: content, seconds } = answer;
-  const encoder = new TextEncoder();
-  const say = (choice: object): Uint8Array =>
-    encoder.encode(`data: ${JSON.stringify({ id: "1", model: "m", choices: [{ index: 0, ...choice }] })}\n\n`);
-  const started = performance.now();
-  let sent = 0;
-  const body = new ReadableStream<Uint8Array>(
-    {
-      pull: async (controller) => {
-        const early = started + (sent / pieces) * seconds * 1_000 - performance.now();
-        if (early > 0) await wait(early);
-        if (sent === 0) firstByteAt = performance.now();
-        sent += 1;
-        if (sent <= pieces) return controller.enqueue(say({ delta: { content } }));
-        controller.enqueue(say({ delta: {}, finish_reason: "stop" }));
-        controller.close();
-      },
-    },
-    { highWaterMark: 0 },
-  );
-  return new Response(body, { headers: { "content-type": "text/event-stream" } });
-};
-
-const wait = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
-
-/** Runs a call and gives its times once its first words are there. */
-const timeCall = async (call: (onWords: () => void) => unknown): Promise<CallTimes> => {
-  const started = performance.now();
-  const wordsAt = await new Promise<number>((done) => void call(() => done(performance.now())));
-  return { toRequest: requestedAt - started, toWords: wordsAt - firstByteAt };
-};
 
 /** A workspace of many cards, as somebody has who writes every day. */
-const openEngine = async () => {
-  const storage = await IndexedDbStateStorage.open("workspace");
-  const text = piece.repeat(400);
+const storeWorkspace = async (): Promise<void> => {
+  const storage = await IndexedDbStateStorage.open("mossferry-mobile");
   await storage.save(await storage.load(), {
     ...emptyWorkspaceState(),
-    canvases: [sampleCanvas({ id: "new" }), sampleCanvas()],
-    nodes: Array.from({ length: storedCards }, (_, index) => sampleNode({ id: `${index}`, assistantMessage: text })),
+    canvases: [sampleCanvas()],
+    nodes: Array.from({ length: storedCards }, (_, index) =>
+      sampleNode({ id: `${index}`, parentId: index % cardsInConversation ? `${index - 1}` : null, ...storedTurn }),
+    ),
     providers: [sampleProvider({ type: "openai-compatible", baseUrl })],
-  });
-  const platform = { ...createBrowserPlatform(), writeDiagnostic: () => undefined };
-  const client = createModelClient(platform.http);
-  const events = new EventHub();
-  let onWords = (): void => undefined;
-  const engine = new ChatEngine({
-    repo: await WorkspaceRepository.open({ storage }, new MemoryVault()),
-    attachments: new AttachmentStore(),
-    codebases: null,
-    memory: {
-      selectForInjection: async () => null,
-      extractFromTurn: () => undefined,
-      stageNodeDelete: () => undefined,
-      cancelStagedNodeDelete: () => undefined,
-    },
-    events,
-    resolveProvider: async (provider) => provider,
-    models: {
-      ...client,
-      streamModelTurn: ({ callbacks, ...request }) => {
-        const onDelta = (words: string): void => {
-          onWords();
-          callbacks.onDelta(words);
-        };
-        return client.streamModelTurn({ ...request, callbacks: { ...callbacks, onDelta } });
-      },
-    },
-    platform,
-  });
-  const send = () =>
-    engine.send({ canvasId: "new", parentId: null, content: question, providerId: "own", model: "model" });
-  return {
-    events,
-    send,
-    timeMessage: async (): Promise<CallTimes> => {
-      let sent: ReturnType<typeof send> | undefined;
-      const times = await timeCall((heard) => {
-        onWords = heard;
-        sent = send();
-      });
-      const { nodeId } = (await sent) ?? { nodeId: "" };
-      await engine.cancel(nodeId);
-      return times;
-    },
-    /** Until the new card is there, in milliseconds. */
-    timeSend: async (): Promise<number> => {
-      const started = performance.now();
-      const { nodeId } = await send();
-      const time = performance.now() - started;
-      await engine.cancel(nodeId);
-      return time;
-    },
-  };
-};
-
-const engine = await openEngine();
-
-/** The same question, asked of the client library itself. */
-const timeBareCall = async (): Promise<CallTimes> => {
-  const [{ streamText }, { createOpenAICompatible }] = await Promise.all([
-    import("ai"),
-    import("@ai-sdk/openai-compatible"),
-  ]);
-  return timeCall(async (onWords) => {
-    const model = createOpenAICompatible({ name: "bare", baseURL: baseUrl })("model");
-    for await (const _ of streamText({ model, prompt: question, maxRetries: 0 }).textStream) onWords();
+    syncInitialized: true,
   });
 };
 
-/** Answers that come at the same time, each in so many pieces. */
-export interface Strain {
-  readonly answers: number;
-  readonly pieces: number;
-  readonly piece: string;
-  readonly seconds: number;
-}
-
-export interface Strained {
-  /** How long the page was busy at a stretch, in milliseconds. The browser tells only of more than 50. */
-  readonly longTasks: readonly number[];
-  /** How long new messages took until their cards were there. */
-  readonly sends: readonly number[];
-}
-
-/** Notes how long the page is busy at a stretch, until it is told to stop. */
-const watchLongTasks = async () => {
-  const longTasks: number[] = [];
-  const observer = new PerformanceObserver((list) => {
-    longTasks.push(...list.getEntries().map(({ duration }) => duration));
-  });
-  observer.observe({ type: "longtask" });
-  await wait(0);
-  const blockedUntil = performance.now() + 60;
-  while (performance.now() < blockedUntil);
-  await wait(100);
-  if (longTasks.length === 0) throw new Error("The browser does not tell of long tasks");
-  longTasks.length = 0;
-  return { longTasks, stop: () => observer.disconnect() };
+/** When each step last happened: those of the turns' traces, which a browser logs, and two of the network. */
+const stepTimes = new Map<string, number>();
+const note = (step: string): void => void stepTimes.set(step, performance.now());
+const between = (first: string, last: string): number => {
+  const time = (stepTimes.get(last) ?? Number.NaN) - (stepTimes.get(first) ?? Number.NaN);
+  if (!(time >= 0)) throw new Error(`"${last}" did not follow "${first}"`);
+  return time;
 };
 
-const strain = async ({ answers, ...each }: Strain): Promise<Strained> => {
-  const { longTasks, stop } = await watchLongTasks();
-  answer = each;
-  let running = answers;
-  let length = 0;
-  const { promise: ended, resolve: end } = Promise.withResolvers<void>();
-  const stopListening = engine.events.on("nodeDone", ({ assistantMessage }) => {
-    length += assistantMessage.length;
-    running -= 1;
-    if (running === 0) end();
+console.info = (_, record) => note(JSON.parse(record).event);
+
+const pageFetch = globalThis.fetch;
+/** The app talks to vendors over HTTPS alone. This leads it to the one on the page's own address. */
+const networkFetch: typeof fetch = (input, init) => pageFetch(String(input).replace(baseUrl, ""), init);
+globalThis.fetch = networkFetch;
+
+const timedFetch: typeof fetch = async (input, init) => {
+  note("request");
+  const response = await networkFetch(input, init);
+  const watch = new TransformStream<Uint8Array, Uint8Array>({
+    transform: (bytes, controller) => {
+      if (!stepTimes.has("byte")) note("byte");
+      controller.enqueue(bytes);
+    },
   });
-  await Promise.all(Array.from({ length: answers }, engine.send));
+  return new Response(response.body?.pipeThrough(watch), response);
+};
+
+const send = (answer: AnswerShape) =>
+  api.node.send({
+    canvasId: "canvas",
+    parentId: `${cardsInConversation - 1}`,
+    content: question,
+    providerId: "own",
+    model: JSON.stringify(answer),
+  });
+
+/** The answers of the next so many turns that end. */
+const nextAnswers = (count: number): Promise<readonly string[]> => {
+  const { promise, resolve, reject } = Promise.withResolvers<readonly string[]>();
+  const answers: string[] = [];
+  const listeners = [
+    api.events.onNodeDone(({ assistantMessage }) => answers.push(assistantMessage) === count && resolve(answers)),
+    api.events.onNodeError(({ cancelled, message }) => cancelled || reject(new Error(message))),
+  ];
+  return promise.finally(() => {
+    for (const stopListening of listeners) stopListening();
+  });
+};
+
+const timeCall = async (call: () => Promise<unknown>): Promise<CallTimes> => {
+  stepTimes.clear();
+  globalThis.fetch = timedFetch;
+  note("message");
+  await call();
+  globalThis.fetch = networkFetch;
+  return { toRequest: between("message", "request"), toText: between("byte", "first_text") };
+};
+
+const timeMessage = async (): Promise<MessageTimes> => ({
+  ...(await timeCall(() => Promise.all([nextAnswers(1), send(shortAnswer)]))),
+  storing: between("node_create_start", "node_created"),
+  toShown: between("byte", "ui_dispatch"),
+});
+
+/** The same conversation, sent with the client library alone. */
+const timeBareCall = (): Promise<CallTimes> =>
+  timeCall(async () => {
+    const model = createOpenAICompatible({ name: "bare", baseURL: baseUrl })(JSON.stringify(shortAnswer));
+    const earlier = Array.from({ length: cardsInConversation }).flatMap(() => [
+      { role: "user", content: storedTurn.userMessage } as const,
+      { role: "assistant", content: storedTurn.assistantMessage } as const,
+    ]);
+    const messages = [...earlier, { role: "user", content: question } as const];
+    for await (const _ of streamText({ model, messages, maxRetries: 0 }).textStream) {
+      if (!stepTimes.has("first_text")) note("first_text");
+    }
+  });
+
+/** Until a new message has its card, in milliseconds. */
+const timeSend = async (): Promise<number> => {
+  const started = performance.now();
+  const { nodeId } = await send({ ...shortAnswer, seconds: 60 });
+  const time = performance.now() - started;
+  await api.node.cancel(nodeId);
+  return time;
+};
+
+/** Lets the answers come, and gives how long new messages took meanwhile until their cards were there. */
+const strain = async ({ answers: count, ...shape }: Strain): Promise<readonly number[]> => {
+  const ended = nextAnswers(count);
+  await Promise.all(Array.from({ length: count }, () => send(shape)));
   const sends: number[] = [];
-  const until = performance.now() + (each.seconds + 2) * 1_000;
+  const until = performance.now() + (shape.seconds + 2) * 1_000;
   while (performance.now() < until) {
     await wait(250);
-    sends.push(await engine.timeSend());
+    sends.push(await timeSend());
   }
   // Readers would take minutes. With the app in the background, the rest goes out at once.
   sendWindowEvent("mossferry:app-active", false);
-  await ended;
+  const answers = await ended;
   await wait(100);
   sendWindowEvent("mossferry:app-active", true);
-  stopListening();
-  stop();
-  const expected = answers * each.pieces * each.piece.length;
-  if (length !== expected) throw new Error(`The answers have ${length} characters instead of ${expected}`);
-  return { longTasks, sends };
+  if (answers.some((answer) => answer !== shape.piece.repeat(shape.pieces))) throw new Error("An answer is not whole");
+  return sends;
 };
 
-const { timeMessage, timeSend } = engine;
-const chatBench = { timeMessage, timeSend, timeBareCall, strain };
+const chatBench = { storeWorkspace, timeMessage, timeBareCall, timeSend, strain };
 
 export type ChatBench = typeof chatBench;
 
