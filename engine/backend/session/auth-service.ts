@@ -142,8 +142,10 @@ export class AuthService {
     return this.#backend.openClient(userId ? this.#tokensOf(userId) : this.#activeTokens, signal);
   }
 
-  accounts(): Promise<readonly AccountSummary[]> {
-    return this.#sessions.accounts();
+  /** None of them is active while nobody counts as signed in, although a session may still be stored. */
+  async accounts(): Promise<readonly AccountSummary[]> {
+    const accounts = await this.#sessions.accounts();
+    return this.#isClosed ? accounts.map((account) => ({ ...account, active: false })) : accounts;
   }
 
   async switchAccount(userId: string): Promise<void> {

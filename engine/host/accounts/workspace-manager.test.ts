@@ -153,6 +153,21 @@ test("an account that cannot be opened gives the one before back", async () => {
   expect([await whoIsSignedIn(), await titles()]).toEqual([["Ben*"], []]);
 });
 
+test("when not even the account before can be given back, nobody is signed in over its data", async () => {
+  await signInBoth();
+  await api.auth.switchAccount(anna.id);
+  await api.canvas.create("Anna's");
+  phone.lockedDatabases.add(`mossferry_account_${ben.id.replaceAll("-", "")}`);
+  vi.spyOn(console, "warn").mockReturnValue();
+  await phone.start();
+  phone.secureStoreFails = () => phone.heard.includes("changing");
+  await expect(api.auth.switchAccount(ben.id)).rejects.toThrow("is locked");
+  phone.secureStoreFails = () => false;
+  expect([await whoIsSignedIn(), await titles()]).toEqual([["Anna", "Ben"], ["Anna's"]]);
+  await api.auth.switchAccount(anna.id);
+  expect([await whoIsSignedIn(), await titles()]).toEqual([["Anna*", "Ben"], ["Anna's"]]);
+});
+
 test("what was meant for one account never happens to the next", async () => {
   await signInBoth();
   const { auth, canvas } = api;
@@ -184,7 +199,11 @@ test("whoever turns out to be signed in, once that can be read, gets their own d
   const locked = vi.spyOn(phone.secureStore, "getItem").mockRejectedValue(new Error("locked"));
   await phone.start();
   expect(await titles()).toEqual(["Anna's"]);
-  locked.mockRestore();
+  // Lets what the start began come to its end. The storage then opens in the middle of the next question.
+  await api.sync.now();
+  await api.auth.accounts().catch(() => undefined);
+  locked.mockReset();
+  for (let attempt = 0; attempt < 3; attempt += 1) locked.mockRejectedValueOnce(new Error("locked"));
   await expect(api.auth.status()).rejects.toThrow("Account changed; previous workspace result discarded");
   expect([await whoIsSignedIn(), await titles()]).toEqual([["Anna", "Ben*"], []]);
 });
