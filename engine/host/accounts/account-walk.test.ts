@@ -1,10 +1,18 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { pause } from "#emulators/network/in-process-network.ts";
+import { AuthService } from "#engine/backend/session/auth-service.ts";
 import { decodeJwtPayload } from "#engine/backend/session/session-record.ts";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
+import { lastAccountKey } from "#engine/store/storage/account-storage.ts";
 import { seededRandom } from "#engine/store/testing/seeded-random.ts";
 import { openWorld, type World } from "../testing/open-world.ts";
 import { TestPhone } from "./testing/test-phone.ts";
+
+// A secure storage that fails is asked again after a while, call by call.
+vi.mock("#engine/shared/async.ts", async (original) => {
+  const real = await original<typeof import("#engine/shared/async.ts")>();
+  return { ...real, wait: (milliseconds: number) => real.wait(milliseconds / 200) };
+});
 
 let world: World;
 let phone: TestPhone;
@@ -27,8 +35,8 @@ const activeUserId = async (): Promise<string> => {
 
 /**
  * Three people share a phone. They write, switch, sign in and out and tap notices of each other, databases cannot be
- * opened, and the app is closed at any moment. All that is written names its author, and so tells when it turns up with
- * somebody else.
+ * opened, the secure storage fails, and the app is closed at any moment. All that is written names its author, and so
+ * tells when it turns up with somebody else.
  */
 test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", { timeout: 60_000 }, async (seed) => {
   const random = seededRandom(seed);
@@ -39,7 +47,10 @@ test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", 
   const authors = new Map<string, string>();
   const taps: object[] = [];
   const faults: string[] = [];
+  const results = vi.spyOn(AuthService.prototype, "recordAuthResult").mockClear();
+  let storageFailures = 0;
   phone = new TestPhone(world);
+  phone.secureStoreFails = () => chance(storageFailures);
 
   /** As a screen of the interface works: with the API that was there when it opened. */
   const write = async (): Promise<void> => {
@@ -70,10 +81,15 @@ test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", 
   const signIn = (): Promise<unknown> => phone.signIn(pick(people), "add-account");
   const restart = async (): Promise<void> => {
     if (chance(0.5)) phone.lockedDatabases.add(`mossferry_account_${pick(people).id.replaceAll("-", "")}`);
+    // The phone may clear what a page keeps.
+    if (chance(0.5)) localStorage.setItem(lastAccountKey, "");
     await phone.start().catch(() => {
       phone.lockedDatabases.clear();
       return phone.start();
     });
+  };
+  const shakeStorage = (): void => {
+    storageFailures = storageFailures > 0 ? 0 : pick([0.6, 0.8, 1]);
   };
   const actions: readonly (() => unknown)[] = [
     ...[write, write, look, look, switchAccount, switchAccount, switchAccount, signIn, signIn],
@@ -83,6 +99,7 @@ test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", 
     () => vi.advanceTimersByTime(30_000),
     () => phone.setActive(chance(0.6)),
     () => phone.lockedDatabases.clear(),
+    ...[shakeStorage, shakeStorage],
   ];
 
   await phone.start();
@@ -96,6 +113,7 @@ test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", 
   }
 
   phone.lockedDatabases.clear();
+  storageFailures = 0;
   await phone.start();
   for (const { id } of people) {
     await phone.signIn({ id }, "add-account");
@@ -111,5 +129,6 @@ test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", 
     const isForeign = people.some(({ id }) => sender && id !== sender && (url + body).includes(id));
     if (isForeign) faults.push(`Another's words in ${method} ${url} of ${sender}`);
   }
+  for (const [{ message }] of results.mock.calls) if (message.includes("已取消登录")) faults.push(message);
   expect(faults).toEqual([]);
 });
