@@ -1,8 +1,14 @@
 import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isBuiltInProviderRow, keyOf, latestTimes } from "../records/mutation-log.ts";
 import { defaultSettings, isLocalOnlySetting, isSettingKey, withSettings } from "../records/settings.ts";
-import { type Node, type RecordRef, type SyncedEntity, syncedEntities } from "../records/workspace-state.ts";
-import type { CloudMerge } from "./cloud-merge.ts";
+import {
+  type Node,
+  type RecordRef,
+  type SyncedEntity,
+  syncedEntities,
+  type WorkspaceState,
+} from "../records/workspace-state.ts";
+import type { CloudMerge, CloudSnapshot } from "./cloud-merge.ts";
 import { localRowUpdatedAt } from "./cloud-row.ts";
 import { type PulledRow, textOf, timeOf } from "./pulled-rows.ts";
 
@@ -21,6 +27,14 @@ export type Deletions = ReadonlyMap<string, number>;
 
 export const latestDeletions = (rows: readonly PulledRow[]): Deletions =>
   latestTimes(readDeletions(rows), ({ deletedAt }) => deletedAt);
+
+/** Whether a pulled card lies on a canvas that was deleted, here or elsewhere. The merge may delete it for good. */
+export const hasCardOfDeletedCanvas = (state: WorkspaceState, { nodes, tombstones }: CloudSnapshot): boolean => {
+  if (nodes.length === 0) return false;
+  const deletions = [...state.tombstones, ...readDeletions(tombstones)];
+  const canvasIds = new Set(deletions.filter(({ entity }) => entity === "canvases").map(({ id }) => id));
+  return nodes.some((row) => canvasIds.has(textOf(row.canvas_id)));
+};
 
 /** When the record was deleted, here or elsewhere; null when it never was. */
 export const deletionTime = ({ draft, deletions }: CloudMerge, entity: SyncedEntity, id: string): number | null => {

@@ -1,5 +1,7 @@
 import type { CloudMergeResult, CloudSnapshot } from "../cloud/cloud-merge.ts";
+import { hasCardOfDeletedCanvas } from "../cloud/cloud-merge-deletions.ts";
 import type { PulledRow } from "../cloud/pulled-rows.ts";
+import { inOrderOfUpload } from "../cloud/upload-order.ts";
 import { keyOf } from "../records/mutation-log.ts";
 import { isUnfinishedTurn } from "../records/unfinished-turns.ts";
 import { type SyncedEntity, syncedEntities, type Tombstone } from "../records/workspace-state.ts";
@@ -124,7 +126,7 @@ const pull = async (
     return forced.has(String(id)) || status === "streaming" || !isSame;
   };
   const all = (entity: SyncedEntity) => (pulls(entity) ? structuredClone([...backend.rows(entity).values()]) : []);
-  return {
+  const snapshot = {
     canvases: all("canvases"),
     nodes: all("nodes").filter(needsPull),
     providers: all("providers"),
@@ -133,16 +135,9 @@ const pull = async (
     settings: all("settings"),
     tombstones: structuredClone([...backend.tombstones()]),
   };
+  if (!(await repository.read((state) => hasCardOfDeletedCanvas(state, snapshot)))) return snapshot;
+  return { ...snapshot, canvases: structuredClone([...backend.rows("canvases").values()]) };
 };
-
-const tableOrder: readonly SyncedEntity[] = [
-  "canvases",
-  "providers",
-  "provider_secrets",
-  "nodes",
-  "memories",
-  "settings",
-];
 
 const pushRows = async (
   repository: WorkspaceRepository,
@@ -156,11 +151,7 @@ const pushRows = async (
   const conflictingNodes = new Set<string>();
   let conflicts = false;
   try {
-    for (const { entry, row, blocked } of rows.toSorted(
-      (one, other) =>
-        tableOrder.indexOf(one.entry.entity) - tableOrder.indexOf(other.entry.entity) ||
-        one.entry.queuedAt - other.entry.queuedAt,
-    )) {
+    for (const { entry, row, blocked } of inOrderOfUpload(rows)) {
       const { entity, id } = entry;
       if (blocked) continue;
       if (entity === "provider_secrets" && lostProviders.has(id)) {

@@ -1,19 +1,10 @@
 import { mapWithConcurrency } from "#engine/shared/async.ts";
 import type { CloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
+import { hasCardOfDeletedCanvas } from "#engine/store/cloud/cloud-merge-deletions.ts";
 import type { Node, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import { type BackendClient, quoteFilterValue, type Row } from "../../http/backend-client.ts";
 import { type FailureText, rowsOf, tableFailure } from "../backend-answers.ts";
 import type { SyncSession } from "../sync-session.ts";
-
-/** What others hang on comes first. */
-export const syncTableOrder = [
-  "canvases",
-  "providers",
-  "provider_secrets",
-  "nodes",
-  "memories",
-  "settings",
-] as const satisfies readonly SyncedEntity[];
 
 /** The column that names a row within its account. */
 export const syncKeyColumn = {
@@ -54,25 +45,9 @@ export const pullFullSnapshot = async (
   await Promise.allSettled(pulls);
   const [canvases, providers, provider_secrets, nodes, memories, settings, tombstones] = await Promise.all(pulls);
   const snapshot = { canvases, providers, provider_secrets, nodes, memories, settings, tombstones };
-  if (!(await hasCardOfDeletedCanvas(session, snapshot))) return snapshot;
+  if (!(await session.repo.read((state) => hasCardOfDeletedCanvas(state, snapshot)))) return snapshot;
+  // Its canvas may have come back just before it, by an undo, after the canvases were read.
   return { ...snapshot, canvases: await pullEntity(client, "canvases") };
-};
-
-/**
- * The merge would delete such a card for good. But its canvas may have come back just before it, by an undo, after the
- * canvases were read.
- */
-const hasCardOfDeletedCanvas = async (
-  { repo }: SyncSession,
-  { nodes, tombstones }: CloudSnapshot,
-): Promise<boolean> => {
-  if (nodes.length === 0) return false;
-  const known = await repo.read((state) => state.tombstones);
-  const deleted = new Set([
-    ...known.filter(({ entity }) => entity === "canvases").map(({ id }) => id),
-    ...tombstones.filter(({ entity }) => entity === "canvases").map((row) => row.entity_id),
-  ]);
-  return nodes.some((row) => deleted.has(row.canvas_id));
 };
 
 /** Every row of a table. */

@@ -1,7 +1,6 @@
 import type { CloudRow } from "#engine/store/cloud/cloud-row.ts";
-import { parentsFirst } from "#engine/store/cloud/parents-first.ts";
-import type { PendingRow, ProviderSecretUpload } from "#engine/store/cloud/sync-snapshot.ts";
-import { keyOf } from "#engine/store/records/mutation-log.ts";
+import type { ProviderSecretUpload } from "#engine/store/cloud/sync-snapshot.ts";
+import { inOrderOfUpload } from "#engine/store/cloud/upload-order.ts";
 import { isUnfinishedTurn } from "#engine/store/records/unfinished-turns.ts";
 import type { OutboxEntry, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import type { BackendClient, Row, RowQuery } from "../../http/backend-client.ts";
@@ -10,7 +9,7 @@ import { formatSyncError } from "../sync-errors.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 import { type AttachmentTransfer, LostAttachmentError } from "./attachment-transfer.ts";
 import { writeRow } from "./conditional-write.ts";
-import { syncKeyColumn, syncTableOrder } from "./pull.ts";
+import { syncKeyColumn } from "./pull.ts";
 
 export interface RowPush {
   /** The cloud holds later versions of some rows. These stay queued until they were pulled. */
@@ -54,17 +53,6 @@ export const pushPendingRows = async (session: SyncSession, files: AttachmentTra
   const conflictingNodes = new Set(lost.filter(({ entity }) => entity === "nodes").map(({ id }) => id));
   return { conflicts: lost.length > 0, conflictingNodes, blockedSecrets, failure };
 };
-
-/** After an undo, a device that met a card before its parent would take it for the reply to a deleted one, and delete it. */
-const inOrderOfUpload = (rows: readonly PendingRow[]): readonly PendingRow[] =>
-  parentsFirst(
-    rows.toSorted(byTableAndAge),
-    ({ entry }) => keyOf(entry),
-    ({ row }) => keyOf({ entity: "nodes", id: (row && "parent_id" in row && row.parent_id) || "" }),
-  );
-
-const byTableAndAge = ({ entry: one }: PendingRow, { entry: other }: PendingRow): number =>
-  syncTableOrder.indexOf(one.entity) - syncTableOrder.indexOf(other.entity) || one.queuedAt - other.queuedAt;
 
 /** A key is of use only to the endpoint that its provider had here. */
 const isKeyOfLostProvider = ({ entity, id }: OutboxEntry, lost: readonly OutboxEntry[]): boolean =>
