@@ -1,121 +1,143 @@
-import { createBackend } from "#emulators/backend/backend-host.ts";
-import { serveNetwork } from "#emulators/network/serve-network.ts";
-import { createBackendClient } from "#engine/backend/http/backend-client.ts";
-import { backendAnonKey, backendBaseUrl } from "#engine/shared/build-settings.ts";
-import { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
-import { MemoryStorage } from "#engine/store/testing/memory-storage.ts";
-import { MemoryVault } from "#engine/store/testing/memory-vault.ts";
-import { launchBrowser } from "../tests/browser.ts";
-import { openScriptPage } from "../tests/script-page.ts";
-import type { AccountAccess, SyncPage } from "./sync/browser-page.ts";
+import type { ReceivedRequest } from "#emulators/network/faults.ts";
+import type { SyncTrace } from "#engine/backend/sync/sync-trace.ts";
+import { mapWithConcurrency, wait } from "#engine/shared/async.ts";
+import { openWorld, type Phone } from "../tests/whole-app.ts";
+import { type FilledAccount, fillAccount } from "./sync/filled-account.ts";
+import { type PageTask, recordTasks } from "./sync/page-tasks.ts";
 
 /**
- * The sync engine in a real browser's page, over the emulated backend with 50 ms for each request: the first pull of a
- * large account beside its bare requests; what accounts cost while nothing happens; and how long the page's thread is held
- * by a merge, on a processor slowed down to that of a phone.
+ * The built app on the emulated phone, with 50 ms for each request to the backend: the first pull of a large account beside
+ * its bare requests; what that account costs while nothing happens; and how long the page's thread is held by a first pull,
+ * also on a processor slowed four times. Each card has an answer of 8,000 characters.
  */
 const latencyMs = 50;
 const largeAccount = 10_000;
 const mergedCards = 5_000;
-const phoneSlowdown = 4;
-const quietMs = 61_000;
+const longTaskMs = 50;
 
-const answer = "潮汐由月亮和太阳的引力引起。The sea rises twice a day. ".repeat(200).slice(0, 8_000);
-const idOf = (index: number): string => `card-${(index * 7_919) % 100_003}`;
-const cardRow = (index: number) => ({
-  id: idOf(index),
-  canvas_id: "canvas",
-  parent_id: index > 0 ? idOf(Math.floor(index / 10)) : null,
-  user_message: "Why?",
-  assistant_message: `${index} ${answer}`,
-  status: "done",
-  created_at: index + 1,
-  updated_at: index + 1,
-});
-const lostFile = { id: crypto.randomUUID(), name: "lost.txt", mediaType: "text/plain", kind: "text", size: 9 };
+const measureFirstPull = async (phone: Phone, account: FilledAccount): Promise<void> => {
+  const requests = await requestsOf(() => signIn(phone, account, largeAccount));
+  const traces = await firstSyncOf(phone);
+  const timeUntil = (stage: string): number => traces.find((trace) => trace.stage === stage)?.elapsedMs ?? Number.NaN;
+  const ms = traces.at(-1)?.elapsedMs ?? Number.NaN;
+  const reads = requests.filter(({ method, url }) => method === "GET" && url.includes("/rest/v1/"));
+  const cards = reads.filter(({ url }) => url.includes("id=in."));
+  const versions = reads.filter(({ url }) => url.includes("select=id%2Cupdated_at%2Cstatus"));
+  const others = reads.filter((request) => !cards.includes(request) && !versions.includes(request));
+  // Timers may have begun another sync since, which only asks for these.
+  const revisions = requests.filter(({ url }) => url.endsWith("/sync_revisions")).slice(0, 1);
 
-const backend = await createBackend();
-const network = await serveNetwork([backend]);
-const { origin, pathname } = new URL(backendBaseUrl);
-const url = `${network.routes[origin]}${pathname}`;
+  const startedAt = performance.now();
+  await sendBare(revisions, 1);
+  await Promise.all([sendBare(others, others.length), sendBare(versions, 1).then(() => sendBare(cards, 3))]);
+  const bareMs = performance.now() - startedAt;
+  console.log(
+    `first pull of ${largeAccount} cards: ${revisions.length + reads.length} requests (${versions.length} pages of ` +
+      `versions, ${cards.length} of cards) and ${(ms / 1_000).toFixed(1)} s, ${(ms / bareMs).toFixed(2)} times the bare ` +
+      `requests; ${(timeUntil("merge-local") / bareMs).toFixed(2)} until all has come, the rest is merging and saving`,
+  );
+};
 
-/** As its other devices have left it. */
-const createAccount = async (cards: number, attachments: readonly object[] = []): Promise<AccountAccess> => {
-  const { id: userId, ...person } = await backend.auth.accounts.create();
-  const { access_token: token } = await backend.auth.openSession({ id: userId, ...person });
-  const client = createBackendClient({ url, apiKey: backendAnonKey, accessToken: async () => token, fetch });
-  const insert = async (table: string, rows: readonly object[]): Promise<void> => {
-    const { error } = await client.from(table).insert(rows);
-    if (error) throw new Error(error.message);
+const measureQuiet = async (phone: Phone, account: FilledAccount): Promise<void> => {
+  const { page } = phone;
+  await page.clock.install();
+  await phone.restart();
+  await page.evaluate(() => api.sync.now());
+  /** On the page's clock. Each second waits for its sync, or the requests would run out of time. */
+  const pass = async (minutes: number): Promise<void> => {
+    const until = (await page.evaluate(() => Date.now())) + minutes * 60_000;
+    while ((await page.evaluate(() => Date.now())) < until) {
+      await page.clock.runFor(1_000);
+      do await wait(latencyMs * 2);
+      while ((await page.evaluate(() => api.sync.status())).syncing);
+    }
   };
-  const device = await WorkspaceRepository.open({ storage: new MemoryStorage() }, new MemoryVault());
-  await device.prepareSyncForUser(userId);
-  await insert(
-    "settings",
-    (await device.getSyncSnapshot(userId)).rows.flatMap(({ row }) => row ?? []),
-  );
-  await insert("canvases", [{ id: "canvas", title: "Tides", created_at: 1, updated_at: 1 }]);
-  for (let start = 0; start < cards; start += 500) {
-    await insert(
-      "nodes",
-      Array.from({ length: 500 }, (_, index) => cardRow(start + index)),
-    );
-  }
-  const attachments_json = JSON.stringify(attachments);
-  if (attachments.length > 0) await insert("nodes", [{ ...cardRow(cards), attachments_json }]);
-  return { url, userId, token };
+  console.log(`four quiet minutes: ${countByPath(await requestsOf(() => pass(4)))}`);
+  console.log(`the next two, in which all is compared once: ${countByPath(await requestsOf(() => pass(2)))}`);
+  await account.loseFile();
+  await page.evaluate(() => api.sync.now());
+  console.log(`a minute while a file is missing: ${countByPath(await requestsOf(() => pass(1)))}`);
 };
 
-/** Stands in the browser's page. */
-declare const syncPage: SyncPage;
-
-const browser = await launchBrowser();
-const openPage = async () => {
-  const page = await openScriptPage(browser, new URL("sync/browser-page.ts", import.meta.url));
-  await page.unroute("**");
-  await page.context().grantPermissions(["local-network-access"]);
-  return page;
-};
-
-const run = async (): Promise<void> => {
-  const page = await openPage();
-  const large = await createAccount(largeAccount);
-  const unsettled = await createAccount(largeAccount, [{ ...lostFile, file: `${lostFile.id}.txt` }]);
-  network.faults.add({ match: {}, delayMs: latencyMs });
-
-  const { ms, cards, requests } = await page.evaluate((access) => syncPage.firstSync(access), large);
-  const bareMs = await page.evaluate((sent) => syncPage.sendBare(sent), requests);
-  console.log(
-    `first pull of ${cards} cards: ${requests.length} requests in ${(ms / 1_000).toFixed(1)} s, ` +
-      `${(ms / bareMs).toFixed(2)} times as long as the bare requests`,
-  );
-
-  await page.evaluate((access) => syncPage.firstSync(access), unsettled);
-  const expected = Math.floor(quietMs / 15_000);
-  const [quiet = 0, withLostFile = 0] = await page.evaluate((length) => syncPage.countRequests(length), quietMs);
-  console.log(
-    `a quiet minute with ${cards} cards: ${quiet} requests, ${(quiet / expected).toFixed(2)} for each 15 s; ` +
-      `while a file is missing ${withLostFile}, ${(withLostFile / expected).toFixed(2)} for each 15 s`,
-  );
-  await page.close();
-
-  const phone = await openPage();
-  const debug = await phone.context().newCDPSession(phone);
-  const merged = await createAccount(mergedCards);
-  for (const slowdown of [1, phoneSlowdown]) {
-    await debug.send("Emulation.setCPUThrottlingRate", { rate: slowdown });
-    const { longestMergeTaskMs } = await phone.evaluate((access) => syncPage.firstSync(access), merged);
-    const atOnceMs = await phone.evaluate((access) => syncPage.mergeAtOnce(access), merged);
-    console.log(
-      `merging ${mergedCards} cards, processor slowed down ${slowdown} times: the longest task takes ` +
-        `${longestMergeTaskMs.toFixed(0)} ms, ${(longestMergeTaskMs / atOnceMs).toFixed(2)} of a merge at once`,
-    );
+const measureTasks = async (account: FilledAccount, slowdown: number): Promise<void> => {
+  const phone = await world.openPhone();
+  const debug = await phone.page.context().newCDPSession(phone.page);
+  await debug.send("Emulation.setCPUThrottlingRate", { rate: slowdown });
+  const tasks = await recordTasks(phone.page, () => signIn(phone, account, mergedCards));
+  await phone.page.close();
+  console.log(`first pull of ${mergedCards} cards, processor slowed ${slowdown} times:`);
+  for (const [stage, own] of Map.groupBy(tasks, (task) => task.stage)) {
+    const work = heaviestWork[stage];
+    if (work || own.some(({ ms }) => ms > longTaskMs)) console.log(`  ${work ?? stage}: ${describeTasks(own)}`);
   }
 };
 
+/** What the longest tasks of a stage do, as a profile shows it. */
+const heaviestWork: Readonly<Record<string, string>> = {
+  "pull-snapshot": "pull-snapshot, where answers of 100 cards are read",
+  "merge-local": "merge-local, where each portion goes over the bridge to the database as one text",
+};
+
+const describeTasks = (tasks: readonly PageTask[]): string => {
+  const { ms, busyMs } = tasks.reduce((longest, task) => (task.ms > longest.ms ? task : longest));
+  const long = tasks.filter((task) => task.ms > longTaskMs).length;
+  return `${long} tasks above ${longTaskMs} ms, the longest ${ms.toFixed(0)} ms (${busyMs.toFixed(0)} on the processor)`;
+};
+
+/** Resolves when the phone has taken in the whole account. */
+const signIn = async (phone: Phone, { email }: FilledAccount, cards: number): Promise<void> => {
+  await phone.signIn(email);
+  for (;;) {
+    const { lastSyncAt, error } = await phone.page.evaluate(() => api.sync.status());
+    if (error) throw new Error(error);
+    if (lastSyncAt) break;
+    await wait(200);
+  }
+  const held = await phone.page.evaluate(async () => (await api.node.completionSummary()).length);
+  if (held !== cards) throw new Error(`${held} of ${cards} cards have come`);
+};
+
+/** What the first sync that pulled has told the phone's diagnostics. */
+const firstSyncOf = async ({ page }: Phone): Promise<readonly SyncTrace[]> => {
+  const calls = await page.evaluate(() => window.emulatedPhone.calls("SyncDiagnostics", "write"));
+  const traces: readonly SyncTrace[] = calls.map(({ options }) => JSON.parse(String(options.message)));
+  const first = traces.find(({ stage }) => stage === "pull-snapshot");
+  return traces.filter(({ id }) => id === first?.id);
+};
+
+const requestsOf = async (work: () => Promise<unknown>): Promise<readonly ReceivedRequest[]> => {
+  const { faults } = world.network;
+  faults.clear();
+  faults.add({ match: {}, delayMs: latencyMs });
+  await work();
+  return faults.received();
+};
+
+/** From here, with no page and nothing done to the answers. */
+const sendBare = (requests: readonly ReceivedRequest[], atOnce: number): Promise<unknown> =>
+  mapWithConcurrency(requests, atOnce, async ({ url, method, headers: { apikey = "", authorization = "" }, body }) => {
+    const { origin } = new URL(url);
+    const headers = { apikey, authorization, "content-type": "application/json" };
+    const address = `${world.network.routes[origin]}${url.slice(origin.length)}`;
+    const answer = await fetch(address, { method, headers, body: body || null });
+    if (!answer.ok) throw new Error(`${answer.status} for ${url}`);
+    await answer.arrayBuffer();
+  });
+
+const countByPath = (requests: readonly ReceivedRequest[]): string => {
+  const byPath = Map.groupBy(requests, ({ url }) => new URL(url).pathname.replace(/^.*?\/v1\//, ""));
+  return Array.from(byPath, ([path, { length }]) => `${length} ${path}`).join(", ");
+};
+
+const world = await openWorld();
 try {
-  await run();
+  const large = await fillAccount(world, largeAccount);
+  const phone = await world.openPhone();
+  await measureFirstPull(phone, large);
+  await measureQuiet(phone, large);
+  await phone.page.close();
+  const merged = await fillAccount(world, mergedCards);
+  for (const slowdown of [1, 4]) await measureTasks(merged, slowdown);
 } finally {
-  await browser.close();
-  await network.close();
+  await world.close();
 }
