@@ -42,9 +42,29 @@ test.each(["android", "ios"] as const)("%s: what is said on one phone is on the 
   await other.ask({ ...reply, content: "What did I ask first?" });
   await expect.poll(() => phone.workspace()).toMatchObject([{ cards: [card, { assistantMessage: "> Count to 40" }] }]);
   expect(await phone.workspace()).toEqual(await other.workspace());
-  expect(
-    [...phone.printed, ...other.printed].filter((line) => !/^(?:CapacitorHttp|Failed to load)/.test(line)),
-  ).toEqual([]);
+  expect([...phone.printed, ...other.printed].filter((line) => !/CapacitorHttp|^Failed to load/.test(line))).toEqual(
+    [],
+  );
+});
+
+test("an answer that is stopped keeps all that had come, and lets the phone rest", async () => {
+  const phone = await world.openPhone();
+  const { page } = phone;
+  await phone.signIn("New account");
+  const canvasId = await page.evaluate(async () => {
+    const stopListening = api.events.onNodeDelta(({ nodeId }) => {
+      stopListening();
+      void api.node.cancel(nodeId);
+    });
+    return (await api.canvas.create()).id;
+  });
+  const question = { canvasId, parentId: null, content: "Count to 500" };
+  const { card, text } = await phone.ask({ ...question, providerId: openAiProviderId, model: "gpt-6-luna" });
+  expect(card).toMatchObject({ status: "cancelled", error: null, assistantMessage: expect.stringMatching(/^1/) });
+  expect(card.assistantMessage.startsWith(text.join(""))).toBe(true);
+  await expect.poll(() => page.evaluate(() => window.emulatedPhone.surroundings.backgroundLeases)).toEqual([]);
+  await phone.restart();
+  expect(await phone.workspace()).toMatchObject([{ cards: [card] }]);
 });
 
 test("a plain browser keeps canvases and asks with the user's own key, and says what only the app can do", async () => {

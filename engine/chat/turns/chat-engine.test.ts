@@ -343,3 +343,15 @@ test("unfinished answers are saved one at a time, however many there are, and ne
   });
   expect(save.mock.calls.length).toBeGreaterThan(5);
 });
+
+test("a storage that was held up gets the answer as it is by then, and not every save that it missed", async () => {
+  vi.useFakeTimers();
+  const chat = await openChat({
+    streamModelTurn: ({ callbacks }) => new Promise(() => setInterval(() => callbacks.onDelta("x"), 1_500)),
+  });
+  const save = vi.spyOn(chat.services.repo, "updateAssistant");
+  save.mockImplementationOnce(() => new Promise((done) => setTimeout(done, 7_000, true)));
+  await chat.engine.send(question);
+  await vi.advanceTimersByTimeAsync(8_900);
+  expect(save.mock.calls.map(([, text]) => text)).toEqual(["x", "xxxxx"]);
+});
