@@ -1,8 +1,8 @@
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
+import { createProviderModel } from "./library/provider-model.ts";
 import type { ModelClient } from "./model-turn.ts";
 import { generateModelTurn, generatePromptText, testProviderConnection } from "./one-shot-turn.ts";
-import { createProviderModel } from "./provider-model.ts";
 import { isBuiltInArkProvider } from "./reasoning-options.ts";
 import { streamModelTurn } from "./streamed-turn.ts";
 
@@ -18,5 +18,5 @@ export const createModelClient = (http: WebViewHttp): ModelClient => ({
 const loadLibrary = async (http: WebViewHttp, provider: ProviderConfig): Promise<void> => {
   // Most of its turns do without.
   if (isBuiltInArkProvider(provider)) return;
-  await Promise.all([import("./model-run.ts"), createProviderModel(http, provider, "")]);
+  await Promise.all([import("./library/model-run.ts"), createProviderModel(http, provider, "")]);
 };

@@ -2,9 +2,9 @@ import { isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { modelCandidates, tryCandidates } from "./candidates.ts";
+import { createProviderModel, NoWebSearchError } from "./library/provider-model.ts";
 import { genericModelErrorMessage, mapModelError } from "./model-errors.ts";
 import type { ConnectionTest, ModelTurnRequest, ModelTurnResult, PromptRequest } from "./model-turn.ts";
-import { createProviderModel, NoWebSearchError } from "./provider-model.ts";
 import { defaultReasoningEffort } from "./reasoning-options.ts";
 import { untilStalled } from "./stalled-calls.ts";
 import { prepareTurn, withSearch } from "./turn-input.ts";
@@ -23,7 +23,7 @@ const answerTurn = async (http: WebViewHttp, request: ModelTurnRequest): Promise
   const candidates = modelCandidates(provider, request.modelId);
   const effort = defaultReasoningEffort(request.thinkingEnabled === true, request.reasoningEffort);
   const input = await prepareTurn(http, request);
-  const { generateWithReasoning } = await import("./model-run.ts");
+  const { generateWithReasoning } = await import("./library/model-run.ts");
   const attempt = async (modelId: string): Promise<ModelTurnResult> => {
     const model = await createProviderModel(http, provider, modelId);
     const run = { ...input, model, abortSignal, maxOutputTokens };
@@ -44,7 +44,7 @@ export const testProviderConnection = async (
   modelId: string,
 ): Promise<ConnectionTest> => {
   try {
-    const { generateWithArkThinking } = await import("./model-run.ts");
+    const { generateWithArkThinking } = await import("./library/model-run.ts");
     const messages = [{ role: "user", content: 'Reply with "ok".' }] as const;
     await untilStalled((abortSignal) => {
       const attempt = async (candidate: string): Promise<void> => {

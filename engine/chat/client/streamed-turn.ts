@@ -10,9 +10,9 @@ import {
 import { streamArkChatCompletions } from "./ark/chat-stream.ts";
 import { hasArkNativeSearch, streamArkResponsesSearch } from "./ark/web-search.ts";
 import { modelCandidates, tryCandidates } from "./candidates.ts";
+import { createProviderModel } from "./library/provider-model.ts";
 import { mapModelError } from "./model-errors.ts";
 import type { ModelTurnRequest, ModelTurnResult, StreamedTurnRequest, TurnCallbacks } from "./model-turn.ts";
-import { createProviderModel } from "./provider-model.ts";
 import { buildReasoningOptions, defaultReasoningEffort, isBuiltInArkProvider } from "./reasoning-options.ts";
 import { untilStalled } from "./stalled-calls.ts";
 import { prepareTurn, type TurnInput, withSearch } from "./turn-input.ts";
@@ -119,14 +119,14 @@ const arkAnswers = [
 const streamFromLibrary = async (attempt: Attempt): Promise<ModelTurnResult> => {
   const { request, effort, modelId, output } = attempt;
   const options = buildReasoningOptions(request.provider, modelId, isReasoningOn(effort), request.reasoningEffort);
-  const [{ streamRun }, run] = await Promise.all([import("./model-run.ts"), modelRun(attempt)]);
+  const [{ streamRun }, run] = await Promise.all([import("./library/model-run.ts"), modelRun(attempt)]);
   return streamRun(run, options, output);
 };
 
 /** For networks and services that let no stream through. */
 const answerInOnePiece = async (attempt: Attempt): Promise<ModelTurnResult> => {
   const { request, effort, modelId, output } = attempt;
-  const [{ generateWithReasoning }, run] = await Promise.all([import("./model-run.ts"), modelRun(attempt)]);
+  const [{ generateWithReasoning }, run] = await Promise.all([import("./library/model-run.ts"), modelRun(attempt)]);
   const thinkingOn = isReasoningOn(effort);
   const answer = await generateWithReasoning(request.provider, modelId, run, thinkingOn, request.reasoningEffort);
   if (!answer.text.trim()) throw new Error(noText);

@@ -3,10 +3,10 @@ import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
 import { type ArkSearchResult, runArkWebSearch, searchPreface } from "./ark/web-search.ts";
+import { builtInWebSearchTools } from "./library/provider-model.ts";
 import { type InstructedMessages, splitInstructions } from "./message-text.ts";
 import { errorStatus } from "./model-errors.ts";
 import type { ModelTurnRequest, ModelTurnResult } from "./model-turn.ts";
-import { builtInWebSearchTools } from "./provider-model.ts";
 import { isBuiltInArkProvider } from "./reasoning-options.ts";
 import { sourceLinks } from "./source-links.ts";
 
@@ -21,7 +21,7 @@ export interface TurnInput extends InstructedMessages {
 export const prepareTurn = async (http: WebViewHttp, request: ModelTurnRequest): Promise<TurnInput> => {
   const searchesFirst = request.webSearch && isBuiltInArkProvider(request.provider);
   const search = searchesFirst ? await searchForTurn(request) : null;
-  const ownTools = request.tools?.length ? (await import("./model-run.ts")).toModelTools(request) : undefined;
+  const ownTools = request.tools?.length ? (await import("./library/model-run.ts")).toModelTools(request) : undefined;
   const searchTools =
     request.webSearch && !searchesFirst ? await builtInWebSearchTools(http, request.provider) : undefined;
   return {

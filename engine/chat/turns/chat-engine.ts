@@ -8,11 +8,11 @@ import type { NodeView } from "#engine/store/records/record-views.ts";
 import { beginBackgroundLease } from "./background-lease.ts";
 import { autoNameCanvas } from "./canvas-title.ts";
 import type { ChatServices } from "./chat-services.ts";
-import { createChatTrace } from "./chat-trace.ts";
 import { awaitingDeletionMessage, createCard } from "./new-card.ts";
 import { type FinalAnswer, runTurn } from "./run-turn.ts";
 import { RunningTurn, type SentMessage } from "./running-turn.ts";
 import type { ChatSendRequest } from "./send-request.ts";
+import { createChatTrace } from "./trace/chat-trace.ts";
 
 /**
  * Talks with models on the cards of one account: a message in, an answer out. Every turn ends in one saved state and one

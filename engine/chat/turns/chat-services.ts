@@ -5,7 +5,7 @@ import type { Platform } from "#engine/platform/platform.ts";
 import type { EventHub } from "#engine/shared/event-hub.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import type { ModelClient } from "../client/model-turn.ts";
-import type { ChatTurnTrace } from "./chat-trace.ts";
+import type { ChatTurnTrace } from "./trace/chat-trace.ts";
 
 /** What turns with models need of one account's workspace. */
 export interface ChatServices {

@@ -1,9 +1,9 @@
 import { isEffortLevel, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
 import type { ChatServices } from "./chat-services.ts";
-import type { ChatTurnTrace } from "./chat-trace.ts";
 import type { SentMessage } from "./running-turn.ts";
 import type { ChatSendRequest } from "./send-request.ts";
+import type { ChatTurnTrace } from "./trace/chat-trace.ts";
 
 export const awaitingDeletionMessage = "该方框正在等待删除，请先撤销或完成删除";
 

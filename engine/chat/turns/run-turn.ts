@@ -4,12 +4,12 @@ import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { untilAborted, withTimeout } from "#engine/shared/async.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import { streamAwareFetch } from "../client/library/stream-aware-fetch.ts";
 import { genericModelErrorMessage } from "../client/model-errors.ts";
 import type { ModelTurnRequest, ModelTurnResult } from "../client/model-turn.ts";
-import { streamAwareFetch } from "../client/stream-aware-fetch.ts";
 import type { ChatServices } from "./chat-services.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import { tracingFetch } from "./tracing-fetch.ts";
+import { tracingFetch } from "./trace/tracing-fetch.ts";
 import { gatherTurnMessages } from "./turn-context.ts";
 import { hasFileParts } from "./turn-messages.ts";
 

@@ -3,8 +3,8 @@ import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import type { SerialQueue } from "#engine/shared/async.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { ChatServices } from "./chat-services.ts";
-import { type ChatTurnTrace, watchChatRendered } from "./chat-trace.ts";
-import { StreamedText } from "./streamed-text.ts";
+import { StreamedText } from "./pacing/streamed-text.ts";
+import { type ChatTurnTrace, watchChatRendered } from "./trace/chat-trace.ts";
 
 const saveIntervalMs = 1_500;
 

@@ -3,7 +3,7 @@ import type { LoadedAttachment } from "#engine/context/attachments/attachment-st
 import type { AttachmentMeta } from "#engine/store/records/attachment-record.ts";
 import type { AncestorTurn } from "#engine/store/repository/card-subtrees.ts";
 import type { ChatMessage } from "../client/model-turn.ts";
-import { createChatTrace } from "./chat-trace.ts";
+import { createChatTrace } from "./trace/chat-trace.ts";
 import { gatherTurnMessages, type TurnContext } from "./turn-context.ts";
 import { buildChatMessages, estimateTokens } from "./turn-messages.ts";
 

@@ -2,7 +2,7 @@ import type { AttachmentStore } from "#engine/context/attachments/attachment-sto
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { AncestorTurn } from "#engine/store/repository/card-subtrees.ts";
 import type { ChatMessage } from "../client/model-turn.ts";
-import type { ChatTurnTrace } from "./chat-trace.ts";
+import type { ChatTurnTrace } from "./trace/chat-trace.ts";
 import {
   attachmentCostStub,
   attachmentPlaceholder,

@@ -2,7 +2,7 @@ import { SyncEngine } from "#engine/backend/sync/sync-engine.ts";
 import { createModelClient } from "#engine/chat/client/model-client.ts";
 import { MemoryManager } from "#engine/chat/memory/memory-manager.ts";
 import { ChatEngine } from "#engine/chat/turns/chat-engine.ts";
-import type { ChatTurnTrace } from "#engine/chat/turns/chat-trace.ts";
+import type { ChatTurnTrace } from "#engine/chat/turns/trace/chat-trace.ts";
 import { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
 import { getLanguage, subscribeLanguage } from "#engine/language/language-store.ts";
 import { resolveBuiltInProvider } from "#engine/models/built-in/resolve-provider.ts";

@@ -1,6 +1,6 @@
 import type { AuthService } from "#engine/backend/session/auth-service.ts";
 import type { SyncAccount } from "#engine/backend/sync/sync-session.ts";
-import type { ChatTurnTrace } from "#engine/chat/turns/chat-trace.ts";
+import type { ChatTurnTrace } from "#engine/chat/turns/trace/chat-trace.ts";
 import { requireValue } from "#engine/shared/async.ts";
 import type { AccountRecords } from "./account-records.ts";
 

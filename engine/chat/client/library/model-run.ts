@@ -16,17 +16,17 @@ import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { breathe, followSignals } from "#engine/shared/async.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
-import { joinedDeltas } from "./joined-deltas.ts";
-import { toLibraryMessages } from "./library-messages.ts";
-import { refusesReasoning } from "./model-errors.ts";
-import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "./model-turn.ts";
+import { refusesReasoning } from "../model-errors.ts";
+import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "../model-turn.ts";
 import {
   arkThinkingOptions,
   buildReasoningOptions,
   defaultReasoningEffort,
   type VendorOptions,
-} from "./reasoning-options.ts";
-import { type Citation, sourceLinks } from "./source-links.ts";
+} from "../reasoning-options.ts";
+import { type Citation, sourceLinks } from "../source-links.ts";
+import { joinedDeltas } from "./joined-deltas.ts";
+import { toLibraryMessages } from "./library-messages.ts";
 
 // The client library comes with this file, so it is imported dynamically, when the first model is called.
 

@@ -1,7 +1,7 @@
 import type { FilePart as LibraryFilePart, ModelMessage } from "ai";
 import { breathe } from "#engine/shared/async.ts";
 import { encodeBase64 } from "#engine/shared/bytes.ts";
-import type { ChatMessage, FilePart } from "./model-turn.ts";
+import type { ChatMessage, FilePart } from "../model-turn.ts";
 
 /** A conversation without system messages, as the client library takes it. */
 export const toLibraryMessages = (messages: readonly ChatMessage[]): Promise<ModelMessage[]> =>

@@ -2,7 +2,7 @@ import type { LanguageModel, ToolSet } from "ai";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
-import { compatibleName } from "./reasoning-options.ts";
+import { compatibleName } from "../reasoning-options.ts";
 import { streamAwareFetch } from "./stream-aware-fetch.ts";
 
 // Each vendor's part of the client library is loaded when the first of its models is called.

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { installTestPage, type TestPage } from "../testing/test-page.ts";
 import { type ChatTraceEvent, createChatTrace, watchChatRendered } from "./chat-trace.ts";
-import { installTestPage, type TestPage } from "./testing/test-page.ts";
 import { tracingFetch } from "./tracing-fetch.ts";
 
 let page: TestPage;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { installTestPage, type TestPage } from "../testing/test-page.ts";
 import { createVisiblePacedEmitter, type PacedEmitter } from "./paced-emitter.ts";
-import { installTestPage, type TestPage } from "./testing/test-page.ts";
 
 let pieces: string[];
 let emitter: PacedEmitter;
