@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { FaultRule } from "#emulators/network/faults.ts";
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
+import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import { type SyncedEntity, syncedEntities, type WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { RandomWork, type WorkDevice } from "#engine/store/testing/random-work.ts";
 import { seededRandom, seededUuid } from "#engine/store/testing/seeded-random.ts";
@@ -8,7 +9,6 @@ import type { Row } from "../http/backend-client.ts";
 import { type Cloud, type CloudAccount, openAccount, openCloud } from "./testing/cloud-account.ts";
 import { restOfWork, SteppedNetwork } from "./testing/stepped-network.ts";
 import { openSyncDevice, type SyncDevice, type SyncDeviceOptions } from "./testing/sync-device.ts";
-import { syncKeyColumn } from "./transfer/pull.ts";
 
 /**
  * One account is at work on three devices, another on a fourth. People write, delete and undo at random, while the devices

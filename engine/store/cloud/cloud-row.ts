@@ -17,6 +17,16 @@ export interface CloudRows {
 
 export type CloudRow = CloudRows[SyncedEntity];
 
+/** The column that names a row within its account. */
+export const syncKeyColumn = {
+  canvases: "id",
+  nodes: "id",
+  providers: "id",
+  provider_secrets: "provider_id",
+  memories: "id",
+  settings: "key",
+} as const satisfies Readonly<Record<SyncedEntity, string>>;
+
 export interface CanvasRow {
   readonly id: string;
   readonly title: string;

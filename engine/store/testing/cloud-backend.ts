@@ -1,20 +1,12 @@
 import type { CloudMergeResult, CloudSnapshot } from "../cloud/cloud-merge.ts";
 import { hasCardOfDeletedCanvas } from "../cloud/cloud-merge-deletions.ts";
+import { syncKeyColumn } from "../cloud/cloud-row.ts";
 import type { PulledRow } from "../cloud/pulled-rows.ts";
 import { inOrderOfUpload } from "../cloud/upload-order.ts";
 import { keyOf } from "../records/mutation-log.ts";
 import { isUnfinishedTurn } from "../records/unfinished-turns.ts";
 import { type SyncedEntity, syncedEntities, type Tombstone } from "../records/workspace-state.ts";
 import type { WorkspaceRepository } from "../repository/workspace-repository.ts";
-
-const keyColumns: Readonly<Record<SyncedEntity, string>> = {
-  canvases: "id",
-  nodes: "id",
-  providers: "id",
-  provider_secrets: "provider_id",
-  memories: "id",
-  settings: "key",
-};
 
 /** The backend's tables with the conditions under which rows and deletions are accepted. */
 export class CloudBackend {
@@ -31,7 +23,7 @@ export class CloudBackend {
 
   /** True when the cloud now holds this row. */
   push(entity: SyncedEntity, row: PulledRow, insertOnly: boolean): boolean {
-    const key = String(row[keyColumns[entity]]);
+    const key = String(row[syncKeyColumn[entity]]);
     const current = this.rows(entity).get(key);
     if (current && (insertOnly || !mayReplace(entity, current, row))) return false;
     this.rows(entity).set(key, structuredClone(row));

@@ -1,20 +1,11 @@
 import { mapWithConcurrency } from "#engine/shared/async.ts";
 import type { CloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
 import { hasCardOfDeletedCanvas } from "#engine/store/cloud/cloud-merge-deletions.ts";
+import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import type { Node, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import { type BackendClient, quoteFilterValue, type Row } from "../../http/backend-client.ts";
 import { type FailureText, rowsOf, tableFailure } from "../backend-answers.ts";
 import type { SyncSession } from "../sync-session.ts";
-
-/** The column that names a row within its account. */
-export const syncKeyColumn = {
-  canvases: "id",
-  nodes: "id",
-  providers: "id",
-  provider_secrets: "provider_id",
-  memories: "id",
-  settings: "key",
-} as const satisfies Readonly<Record<SyncedEntity, string>>;
 
 export const syncPageSize = 500;
 

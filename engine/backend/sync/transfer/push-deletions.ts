@@ -1,9 +1,9 @@
 import type { StaleRemoteTombstone } from "#engine/store/cloud/cloud-merge-deletions.ts";
+import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import type { Tombstone } from "#engine/store/records/workspace-state.ts";
 import { reasonOf, requireSuccess, rowsOf, stepError, tableFailure } from "../backend-answers.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 import { writeRow } from "./conditional-write.ts";
-import { syncKeyColumn } from "./pull.ts";
 
 /** A long list of deletions must not hold up a sync. */
 const mostAtOnce = 20;

@@ -1,4 +1,5 @@
 import type { CloudRow } from "#engine/store/cloud/cloud-row.ts";
+import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import type { ProviderSecretUpload } from "#engine/store/cloud/sync-snapshot.ts";
 import { inOrderOfUpload } from "#engine/store/cloud/upload-order.ts";
 import { isUnfinishedTurn } from "#engine/store/records/unfinished-turns.ts";
@@ -9,7 +10,6 @@ import { formatSyncError } from "../sync-errors.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 import { type AttachmentTransfer, LostAttachmentError } from "./attachment-transfer.ts";
 import { writeRow } from "./conditional-write.ts";
-import { syncKeyColumn } from "./pull.ts";
 
 export interface RowPush {
   /** The cloud holds later versions of some rows. These stay queued until they were pulled. */
