@@ -172,9 +172,5 @@ export const doubaoProvider = (): BuiltInProviderEntry => {
 export const isBuiltInProviderId = (id: string): boolean =>
   id === legacyBuiltInProviderId || builtInProviderIds.includes(id);
 
-export const isBuiltInProviderConfig = isBuiltInProviderId;
-
-export const builtInProviderBaseUrl = (id: string): string => requireBuiltInProvider(id).baseUrl;
-
 /** Whether this build has a model proxy to reach the default provider through. */
 export const hasBuiltInArk = (): boolean => doubaoProvider().baseUrl !== "";
