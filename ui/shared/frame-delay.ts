@@ -1,0 +1,33 @@
+export interface FrameSource {
+  readonly requestFrame: (callback: () => void) => number;
+  readonly cancelFrame: (request: number) => void;
+}
+
+const pageFrames: FrameSource = {
+  requestFrame: (callback) => requestAnimationFrame(callback),
+  cancelFrame: (request) => cancelAnimationFrame(request),
+};
+
+/** Calls back when what is in the page now has been painted. Answers the function that calls it off. */
+export const afterTwoFrames = (callback: () => void, frames = pageFrames): (() => void) =>
+  afterFrames(2, callback, frames);
+
+/** Leaves time for a view that itself waits two frames before it shows its final state. */
+export const afterFourFrames = (callback: () => void, frames = pageFrames): (() => void) =>
+  afterFrames(4, callback, frames);
+
+const afterFrames = (count: number, callback: () => void, frames: FrameSource): (() => void) => {
+  let request: number | null = null;
+  const wait = (left: number): void => {
+    request = frames.requestFrame(() => {
+      request = null;
+      if (left > 1) wait(left - 1);
+      else callback();
+    });
+  };
+  wait(count);
+  return () => {
+    if (request !== null) frames.cancelFrame(request);
+    request = null;
+  };
+};

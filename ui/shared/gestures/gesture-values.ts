@@ -1,0 +1,14 @@
+import { isPhonePlatform } from "../layout/page-platform.ts";
+
+export const longPressDelayMs = 350;
+/** Milliseconds of vibration for a long press, where no native side answers it. */
+export const longPressVibration = 10;
+
+/** Off in a wide plain browser, where a mouse must be able to drag cards. */
+export const usesTouchGestures = (platform: string | undefined, isMobileLayout: boolean): boolean =>
+  isMobileLayout || isPhonePlatform(platform);
+
+/** Whether a finger has moved further than one that only means to rest. */
+export const exceedsPanSlop = (dx: number, dy: number): boolean => Math.hypot(dx, dy) > 10;
+
+export const toCanvasDistance = (screenDistance: number, zoom: number): number => screenDistance / zoom;

@@ -1,0 +1,34 @@
+/** A rectangle in the pixels in which fixed elements are placed. */
+export interface Area {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** The part of the window that is seen: less than the whole beside a soft keyboard, or when the page is zoomed. */
+export const visibleArea = (): Area => {
+  const seen = window.visualViewport;
+  return seen
+    ? { left: seen.offsetLeft, top: seen.offsetTop, width: seen.width, height: seen.height }
+    : { left: 0, top: 0, width: window.innerWidth, height: window.innerHeight };
+};
+
+/** Some web views shrink the window for the keyboard, others only the visual viewport. */
+export const visibleHeight = (): number => Math.min(window.innerHeight, visibleArea().height);
+
+/** The pixels that the phone keeps for itself at one edge: notch, rounded corners, bars. */
+export const safeAreaInset = (edge: "top" | "right" | "bottom" | "left"): number => {
+  const inset = getComputedStyle(document.documentElement).getPropertyValue(`--mossferry-safe-area-${edge}`);
+  return Math.max(0, Number.parseFloat(inset) || 0);
+};
+
+/** Calls back whenever the visible area may have changed, until the answered function is called. */
+export const onViewportChange = (listener: () => void): (() => void) => {
+  const listening = new AbortController();
+  const { signal } = listening;
+  window.addEventListener("resize", listener, { signal });
+  window.visualViewport?.addEventListener("resize", listener, { signal });
+  window.visualViewport?.addEventListener("scroll", listener, { signal });
+  return () => listening.abort();
+};
