@@ -1,6 +1,8 @@
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type axe from "axe-core";
 import type { Page } from "playwright-core";
 import { build } from "vite";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
@@ -17,9 +19,21 @@ export interface World {
   readonly backend: EmulatedBackend;
   readonly network: EmulatedNetwork;
   /** A new phone, or with "none" a plain browser, on which the app has just started. */
-  openPhone(kind?: "android" | "ios" | "none"): Promise<Phone>;
+  openPhone(kind?: "android" | "ios" | "none", device?: Device): Promise<Phone>;
   close(): Promise<void>;
 }
+
+export interface Device {
+  readonly screen?: keyof typeof screens;
+  readonly theme?: "dark" | "light";
+  readonly locale?: string;
+}
+
+/** One is worked by thumb, the other by mouse and keys. */
+const screens = {
+  phone: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true },
+  wide: { viewport: { width: 1280, height: 860 } },
+} as const;
 
 export type Person = Awaited<ReturnType<EmulatedBackend["auth"]["accounts"]["create"]>>;
 
@@ -38,8 +52,8 @@ export const openWorld = async (): Promise<World> => {
   return {
     backend,
     network,
-    openPhone: async (kind = "android") => {
-      const phone = new Phone(await browser.newPage({ locale: "en-US" }), phones);
+    openPhone: async (kind = "android", { screen = "wide", theme = "dark", locale = "en-US" } = {}) => {
+      const phone = new Phone(await browser.newPage({ ...screens[screen], colorScheme: theme, locale }), phones);
       await phone.page.goto(`${server.url}/?phone=${kind}`);
       await phone.started();
       return phone;
@@ -141,6 +155,22 @@ export class Phone {
       await api.sync.now();
       const canvases = await api.canvas.list();
       return await Promise.all(canvases.map(async (canvas) => ({ ...canvas, cards: await api.node.tree(canvas.id) })));
+    });
+  }
+
+  /** What an automatic check finds seriously wrong with the screen as it is, one line for each element. */
+  async accessibilityFaults(): Promise<readonly string[]> {
+    await this.page.evaluate(await readFile(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8"));
+    return await this.page.evaluate(async () => {
+      // A colour that is still fading in would be judged as it is halfway.
+      const fading = document.getAnimations().filter((animation) => animation instanceof CSSTransition);
+      await Promise.allSettled(fading.map(({ finished }) => finished));
+      const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({
+        resultTypes: ["violations"],
+      });
+      return violations
+        .filter(({ impact }) => impact === "serious" || impact === "critical")
+        .flatMap(({ id, nodes }) => nodes.map(({ target, failureSummary }) => `${id} at ${target}: ${failureSummary}`));
     });
   }
 
