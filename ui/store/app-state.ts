@@ -1,0 +1,111 @@
+import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import type { ListedProvider } from "#engine/host/api/data/provider-api.ts";
+import type { CanvasView, NodeMediaStatusEvent } from "#engine/shared/event-hub.ts";
+import type { NodeView } from "#engine/store/records/record-views.ts";
+import type { Settings } from "#engine/store/records/settings.ts";
+import type { CompletionSummaryItem } from "#engine/store/repository/card-operations.ts";
+
+export type Canvas = CanvasView;
+export type Card = NodeView;
+export type Provider = ListedProvider;
+
+/** What the interface knows of the account on screen. Parts that did not change keep their identity. */
+export interface AppState {
+  /** Newest change first. */
+  readonly canvases: readonly Canvas[];
+  /** The account had no canvas at the start, so the first that a sync brings is opened. */
+  readonly restoreCanvasWhenAvailable: boolean;
+  readonly currentCanvasId: string | null;
+  /** The cards of the open canvas. */
+  readonly nodes: ReadonlyMap<string, Card>;
+  readonly selectedNodeId: string | null;
+  /** A completion makes a card unread once at most. */
+  readonly completionSeenNodeIds: ReadonlySet<string>;
+  readonly newlyCompletedNodeIds: ReadonlySet<string>;
+  /** The unread cards of all canvases, each with its canvas. */
+  readonly unreadNodeCanvasIds: ReadonlyMap<string, string>;
+  /** Every card of every canvas, in short. */
+  readonly completionSummaries: ReadonlyMap<string, CompletionSummaryItem>;
+  readonly mediaSearchStatusByNodeId: ReadonlyMap<string, MediaSearchStatus>;
+  /** Cards whose stop was asked for and not yet answered. */
+  readonly stoppingNodeIds: ReadonlySet<string>;
+  readonly detailTopRequest: DetailTopRequest | null;
+  /** The board clears it once the card is in view. */
+  readonly canvasFocusRequest: CanvasFocusRequest | null;
+  /** The built-in ones first. */
+  readonly providers: readonly Provider[];
+  /** Null until loaded. */
+  readonly settings: Settings | null;
+  /** Of the last sync whose changes were loaded into this state. */
+  readonly syncDataChangedAt: number | null;
+  readonly settingsOpen: boolean;
+  /** The one-line message at the top; the newest replaces the last. */
+  readonly banner: string | null;
+  /** What waits in the composer for the next message, by `draftKey`. */
+  readonly pendingAttachmentDrafts: ReadonlyMap<string, readonly PickedAttachment[]>;
+  readonly pendingNodeDeletes: readonly PendingNodeDelete[];
+  readonly dialog: AppDialogRequest | null;
+}
+
+export type MediaSearchStatus = Omit<NodeMediaStatusEvent, "nodeId">;
+
+/** Asks the detail panel to show a card from its top. */
+export interface DetailTopRequest {
+  readonly nodeId: string;
+  /** Counts up, so that asking twice for one card is two requests. */
+  readonly requestId: number;
+}
+
+export interface CanvasFocusRequest {
+  readonly canvasId: string;
+  readonly nodeId: string;
+}
+
+/** A card with its branches, hidden already, whose deletion can still be called off. */
+export interface PendingNodeDelete {
+  /** Names the deletion towards the engine. */
+  readonly token: string;
+  readonly canvasId: string;
+  readonly rootNodeId: string;
+  readonly deletedCount: number;
+  readonly selectedBefore: string | null;
+  readonly selectedAfterDelete: string | null;
+  readonly expiresAt: number;
+  readonly busy: "undoing" | "finalizing" | null;
+  /** No card would be left, and so the canvas goes too. */
+  readonly removesCanvas: boolean;
+}
+
+export type AppDialogAnswer = boolean | string | null;
+
+export type AppDialogRequest = {
+  readonly title: string;
+  readonly resolve: (answer: AppDialogAnswer) => void;
+} & (
+  | { readonly kind: "confirm"; readonly confirmLabel: string }
+  | { readonly kind: "prompt"; readonly defaultValue: string }
+);
+
+export const initialAppState: AppState = {
+  canvases: [],
+  restoreCanvasWhenAvailable: false,
+  currentCanvasId: null,
+  nodes: new Map(),
+  selectedNodeId: null,
+  completionSeenNodeIds: new Set(),
+  newlyCompletedNodeIds: new Set(),
+  unreadNodeCanvasIds: new Map(),
+  completionSummaries: new Map(),
+  mediaSearchStatusByNodeId: new Map(),
+  stoppingNodeIds: new Set(),
+  detailTopRequest: null,
+  canvasFocusRequest: null,
+  providers: [],
+  settings: null,
+  syncDataChangedAt: null,
+  settingsOpen: false,
+  banner: null,
+  pendingAttachmentDrafts: new Map(),
+  pendingNodeDeletes: [],
+  dialog: null,
+};

@@ -1,0 +1,45 @@
+import { createStore, useStore } from "zustand";
+import { type AppDialogAnswer, type AppDialogRequest, type AppState, type Card, initialAppState } from "./app-state.ts";
+
+/** Holds data alone. Actions are plain functions in the files around it. */
+export const appStore = createStore<AppState>(() => initialAppState);
+
+/** Renders again when what the selector gives changes its identity. */
+export const useAppStore = <Selected>(selector: (state: AppState) => Selected): Selected =>
+  useStore(appStore, selector);
+
+/** One card of the open canvas, with its texts as they grow. */
+export const useCard = (nodeId: string | null): Card | undefined =>
+  useAppStore(({ nodes }) => (nodeId === null ? undefined : nodes.get(nodeId)));
+
+export const setSettingsOpen = (settingsOpen: boolean): void => appStore.setState({ settingsOpen });
+
+export const setBanner = (banner: string | null): void => appStore.setState({ banner });
+
+export const requestDetailAtTop = (nodeId: string): void =>
+  appStore.setState(({ detailTopRequest: last }) => ({
+    detailTopRequest: { nodeId, requestId: (last?.requestId ?? 0) + 1 },
+  }));
+
+export const openConfirm = (title: string, confirmLabel: string): Promise<boolean> =>
+  new Promise((done) => ask({ kind: "confirm", title, confirmLabel, resolve: (answer) => done(answer === true) }));
+
+/** The text that was entered, or null when the question was turned down. */
+export const openPrompt = (title: string, defaultValue = ""): Promise<string | null> =>
+  new Promise((done) =>
+    ask({ kind: "prompt", title, defaultValue, resolve: (answer) => done(typeof answer === "string" ? answer : null) }),
+  );
+
+/** There is room for one question: the one it replaces counts as turned down. */
+const ask = (dialog: AppDialogRequest): void => {
+  const replaced = appStore.getState().dialog;
+  appStore.setState({ dialog });
+  replaced?.resolve(null);
+};
+
+export const closeDialog = (answer: AppDialogAnswer): void => {
+  const { dialog } = appStore.getState();
+  if (!dialog) return;
+  appStore.setState({ dialog: null });
+  dialog.resolve(answer);
+};

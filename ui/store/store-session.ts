@@ -1,0 +1,36 @@
+import { createSerialQueue, type SerialQueue } from "#engine/shared/async.ts";
+
+/**
+ * What the actions share and no view looks at. It lasts as long as one account is on screen: an action takes it before
+ * its first wait, and drops its result when it finds it `ended` afterwards.
+ */
+export interface StoreSession {
+  ended: boolean;
+  /** Moves and sizes are written one after the other, and so are the steps back. */
+  readonly geometrySaves: SerialQueue;
+  readonly undos: SerialQueue;
+  /** By the deletion's token. */
+  readonly finalizeTimers: Map<string, ReturnType<typeof setTimeout>>;
+  readonly finalizeRuns: Map<string, Promise<void>>;
+  /** The last save of each card that is being written by hand. */
+  readonly manualEditChains: Map<string, Promise<void>>;
+}
+
+const createSession = (): StoreSession => ({
+  ended: false,
+  geometrySaves: createSerialQueue(),
+  undos: createSerialQueue(),
+  finalizeTimers: new Map(),
+  finalizeRuns: new Map(),
+  manualEditChains: new Map(),
+});
+
+let current = createSession();
+
+export const storeSession = (): StoreSession => current;
+
+export const renewStoreSession = (): void => {
+  current.ended = true;
+  for (const timer of current.finalizeTimers.values()) clearTimeout(timer);
+  current = createSession();
+};
