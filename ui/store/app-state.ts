@@ -16,7 +16,14 @@ export interface AppState {
   /** The account had no canvas at the start, so the first that a sync brings is opened. */
   readonly restoreCanvasWhenAvailable: boolean;
   readonly currentCanvasId: string | null;
-  /** The cards of the open canvas. */
+  /**
+   * The cards of the open canvas, oldest first. Whoever reads them gets their newest texts.
+   *
+   * **A growing text is no change of state.** Its card gets a new record inside the same map, and only `useCard` of that
+   * card hears of it: no selector runs and no subscriber is called, however many cards there are. So a view that shows
+   * a text as it grows takes its card from `useCard`, and all others may select `nodes` and remember by its identity.
+   * Every other change brings a new map, and so does the first piece of an answer or of a reasoning.
+   */
   readonly nodes: ReadonlyMap<string, Card>;
   readonly selectedNodeId: string | null;
   /** A completion makes a card unread once at most. */

@@ -1,4 +1,9 @@
 import { createSerialQueue, type SerialQueue } from "#engine/shared/async.ts";
+import { createRefreshThrottle, type RefreshThrottle } from "./account/refresh-throttle.ts";
+import { AnswerOrder } from "./answer-order.ts";
+import { CanvasLoadTracker } from "./canvases/canvas-load-tracker.ts";
+import { PendingSendGuard } from "./sending/pending-send-guard.ts";
+import { EarlyStreamBuffer } from "./streaming/early-stream-buffer.ts";
 
 /**
  * What the actions share and no view looks at. It lasts as long as one account is on screen: an action takes it before
@@ -6,6 +11,15 @@ import { createSerialQueue, type SerialQueue } from "#engine/shared/async.ts";
  */
 export interface StoreSession {
   ended: boolean;
+  initRun: Promise<void> | null;
+  readonly canvasListAnswers: AnswerOrder;
+  readonly unreadAnswers: AnswerOrder;
+  readonly providerAnswers: AnswerOrder;
+  readonly settingsAnswers: AnswerOrder;
+  readonly providerRefreshThrottle: RefreshThrottle;
+  readonly canvasLoadRequests: CanvasLoadTracker;
+  readonly pendingSends: PendingSendGuard;
+  readonly earlyStreamEvents: EarlyStreamBuffer;
   /** Moves and sizes are written one after the other, and so are the steps back. */
   readonly geometrySaves: SerialQueue;
   readonly undos: SerialQueue;
@@ -18,6 +32,15 @@ export interface StoreSession {
 
 const createSession = (): StoreSession => ({
   ended: false,
+  initRun: null,
+  canvasListAnswers: new AnswerOrder(),
+  unreadAnswers: new AnswerOrder(),
+  providerAnswers: new AnswerOrder(),
+  settingsAnswers: new AnswerOrder(),
+  providerRefreshThrottle: createRefreshThrottle(),
+  canvasLoadRequests: new CanvasLoadTracker(),
+  pendingSends: new PendingSendGuard(),
+  earlyStreamEvents: new EarlyStreamBuffer(),
   geometrySaves: createSerialQueue(),
   undos: createSerialQueue(),
   finalizeTimers: new Map(),

@@ -1,0 +1,47 @@
+import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import type { AppState } from "../app-state.ts";
+import { appStore } from "../app-store.ts";
+import { withEntry, withoutEntry } from "../changed-copies.ts";
+
+type Drafts = AppState["pendingAttachmentDrafts"];
+
+const none: readonly PickedAttachment[] = [];
+
+/** Names a message that is being written by where it will go. */
+export const draftKey = (canvasId: string | null, parentId: string | null): string =>
+  JSON.stringify([canvasId, canvasId === null ? null : parentId]);
+
+export const currentDraftKey = (state: AppState): string => draftKey(state.currentCanvasId, state.selectedNodeId);
+
+export const pendingAttachmentsFor = (state: AppState, key = currentDraftKey(state)): readonly PickedAttachment[] =>
+  state.pendingAttachmentDrafts.get(key) ?? none;
+
+export const getPendingAttachments = (key?: string): readonly PickedAttachment[] =>
+  pendingAttachmentsFor(appStore.getState(), key);
+
+export const addPendingAttachments = (
+  attachments: readonly PickedAttachment[],
+  key = currentDraftKey(appStore.getState()),
+): void =>
+  appStore.setState(({ pendingAttachmentDrafts: drafts }) => ({
+    pendingAttachmentDrafts: withDraft(drafts, key, [...(drafts.get(key) ?? none), ...attachments]),
+  }));
+
+/** Wherever it waits: its draft may have moved to a new canvas. */
+export const removePendingAttachment = (attachmentId: string): void => {
+  let drafts = appStore.getState().pendingAttachmentDrafts;
+  for (const [key, attachments] of drafts) {
+    const others = attachments.filter(({ id }) => id !== attachmentId);
+    if (others.length < attachments.length) drafts = withDraft(drafts, key, others);
+  }
+  appStore.setState({ pendingAttachmentDrafts: drafts });
+};
+
+export const withoutNewCanvasDraft = (drafts: Drafts): Drafts => withoutEntry(drafts, draftKey(null, null));
+
+/** What was gathered for a canvas that was not there yet now belongs to this one. */
+export const withNewCanvasDraftOn = (drafts: Drafts, canvasId: string): Drafts =>
+  withDraft(withoutNewCanvasDraft(drafts), draftKey(canvasId, null), drafts.get(draftKey(null, null)) ?? none);
+
+const withDraft = (drafts: Drafts, key: string, attachments: readonly PickedAttachment[]): Drafts =>
+  attachments.length > 0 ? withEntry(drafts, key, attachments) : withoutEntry(drafts, key);

@@ -1,0 +1,57 @@
+import { pickText } from "#engine/language/language-store.ts";
+import type { PendingNodeDelete } from "../app-state.ts";
+import { appStore, setBanner } from "../app-store.ts";
+import { dropCanvasUndoEntries, dropUndoEntry } from "../editing/canvas-undo.ts";
+import { clearFinalizeTimer, finalizePendingNodeDelete } from "../editing/card-deletion.ts";
+import { cleanErrorMessage } from "../error-text.ts";
+import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
+import { type StoreSession, storeSession } from "../store-session.ts";
+import { refreshCanvases } from "./canvas-list.ts";
+import { openCanvas } from "./open-canvas.ts";
+
+/** For good. Fails only when the canvas is still there. */
+export const deleteCanvas = async (canvasId: string): Promise<void> => {
+  const session = storeSession();
+  const deletions = appStore.getState().pendingNodeDeletes.filter((deletion) => deletion.canvasId === canvasId);
+  await Promise.all(deletions.map(settleDeletion));
+  if (session.ended) return;
+  await api.canvas.delete(canvasId);
+  if (session.ended) return;
+  forgetCanvas(canvasId, session);
+  try {
+    if (appStore.getState().currentCanvasId === canvasId) await openAnotherCanvas(session);
+    if (!session.ended) await refreshCanvases();
+  } catch (error) {
+    const prefix = pickText("画布已删除，但刷新界面失败：", "Canvas deleted, but refreshing the view failed: ");
+    if (!session.ended) setBanner(prefix + cleanErrorMessage(error));
+  }
+};
+
+/** A deletion of some of its cards is seen to its end if it has begun, and else called off. */
+const settleDeletion = async ({ token, rootNodeId, busy }: PendingNodeDelete): Promise<void> => {
+  if (busy === "finalizing") return finalizePendingNodeDelete(token);
+  clearFinalizeTimer(token);
+  dropUndoEntry(token);
+  await api.node.cancelStagedDelete(token, rootNodeId).catch(() => undefined);
+  appStore.setState(({ pendingNodeDeletes }) => ({
+    pendingNodeDeletes: pendingNodeDeletes.filter((deletion) => deletion.token !== token),
+  }));
+};
+
+const forgetCanvas = (canvasId: string, session: StoreSession): void => {
+  session.canvasLoadRequests.invalidate(canvasId);
+  session.canvasListAnswers.dropAwaited();
+  dropCanvasUndoEntries(canvasId);
+  activityInboxStore.removeCanvas(canvasId);
+  appStore.setState(({ canvases, unreadNodeCanvasIds }) => ({
+    canvases: canvases.filter(({ id }) => id !== canvasId),
+    unreadNodeCanvasIds: new Map([...unreadNodeCanvasIds].filter(([, on]) => on !== canvasId)),
+  }));
+};
+
+/** The one that the user has already asked for, else the one that changed last. */
+const openAnotherCanvas = async ({ canvasLoadRequests }: StoreSession): Promise<void> => {
+  const nextId = canvasLoadRequests.activeCanvasId ?? appStore.getState().canvases[0]?.id;
+  void openCanvas(null);
+  if (nextId) await openCanvas(nextId);
+};

@@ -1,0 +1,160 @@
+import type { SendRequest } from "#engine/host/api/data/node-api.ts";
+import { pickText } from "#engine/language/language-store.ts";
+import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
+import { resolveEffortChoice, resolveEffortProfile } from "#engine/models/effort/effort-profile.ts";
+import { withNewCanvasDraftOn } from "../account/attachment-drafts.ts";
+import { saveSettings } from "../account/settings-actions.ts";
+import type { AppState, Card } from "../app-state.ts";
+import { appStore, setBanner } from "../app-store.ts";
+import { refreshCanvases, setCanvasThinking, setCanvasWebSearch } from "../canvases/canvas-list.ts";
+import { canvasWithoutCards, openCanvas } from "../canvases/open-canvas.ts";
+import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
+import { selectionAfterSend } from "../card-choice.ts";
+import { withEntry } from "../changed-copies.ts";
+import { hiddenByPendingDeletes } from "../editing/staged-subtrees.ts";
+import { cleanErrorMessage } from "../error-text.ts";
+import { writeLastCanvas } from "../local-memory.ts";
+import { type StoreSession, storeSession } from "../store-session.ts";
+import { canvasTitleFromMessage } from "./canvas-title.ts";
+import type { SendArguments, SendResult } from "./send-types.ts";
+
+/** The one way by which a message leaves the interface. Null when nothing was sent; the banner then says why. */
+export const send = async (message: SendArguments): Promise<SendResult | null> => {
+  const session = storeSession();
+  const state = appStore.getState();
+  const target = message.target ?? { canvasId: state.currentCanvasId, parentId: state.selectedNodeId };
+  if (target.canvasId !== state.currentCanvasId) return null;
+  const { content, providerId, model, attachments, webSearch, execution } = message;
+  const reasoningEffort = execution ? message.reasoningEffort : effortFor(message, state);
+  const thinkingEnabled = reasoningEffort !== undefined && isReasoningOn(reasoningEffort);
+  const request = { content, providerId, model, attachments, webSearch, execution, reasoningEffort, thinkingEnabled };
+  let createdId: string | null = null;
+  try {
+    checkParent(state, target.parentId);
+    if (target.canvasId === null) createdId = await beginCanvas(message, thinkingEnabled, session);
+    const canvasId = target.canvasId ?? createdId;
+    if (session.ended || canvasId === null) return null;
+    return await deliver({ ...request, canvasId, parentId: target.parentId }, session);
+  } catch (error) {
+    if (!session.ended) setBanner((createdId ? firstMessageFailed() : "") + cleanErrorMessage(error));
+    return null;
+  }
+};
+
+const firstMessageFailed = (): string =>
+  pickText(
+    "首条消息未发送，画布已创建。请在此画布重试。 ",
+    "First message was not sent. The canvas was created; retry in this canvas. ",
+  );
+
+/** Worked out anew for each message: the model, its levels or the mode may have changed since the choice was made. */
+const effortFor = (
+  { providerId, model, reasoningEffort }: SendArguments,
+  { providers, settings }: AppState,
+): EffortChoice | undefined => {
+  const listed = providers.find(({ id }) => id === providerId);
+  const provider = listed && { ...listed, models: [...listed.models, model] };
+  const profile = resolveEffortProfile(provider, model, settings?.customReasoningEffortsByModel);
+  return resolveEffortChoice(profile, settings?.chatAdvancedMode === true, reasoningEffort);
+};
+
+/** Only the first card of a canvas may answer none. */
+const checkParent = ({ nodes, currentCanvasId, pendingNodeDeletes }: AppState, parentId: string | null): void => {
+  const hidden = hiddenByPendingDeletes(nodes, currentCanvasId, pendingNodeDeletes);
+  if (parentId === null && nodes.size > hidden.size) {
+    throw new Error(
+      pickText(
+        "请先在画布上选择一个方框,作为这次对话的分支起点",
+        "Select a card on the canvas to use as the branch point",
+      ),
+    );
+  }
+  if (parentId !== null && (!nodes.has(parentId) || hidden.has(parentId))) {
+    throw new Error(
+      pickText(
+        "原卡片已不可用，请重新选择发送目标。",
+        "The original card is no longer available. Select a send target again.",
+      ),
+    );
+  }
+};
+
+/** Creates the canvas of a first message and opens it, unless the user has turned to another meanwhile. */
+const beginCanvas = async (
+  { content, attachments, canvasWebSearch, onCanvasCreated }: SendArguments,
+  thinkingEnabled: boolean,
+  session: StoreSession,
+): Promise<string | null> => {
+  const canvas = await api.canvas.create(canvasTitleFromMessage(content, attachments));
+  if (session.ended) return null;
+  onCanvasCreated?.(canvas.id);
+  session.canvasListAnswers.dropAwaited();
+  const opens = appStore.getState().currentCanvasId === null;
+  if (opens) writeLastCanvas(canvas.id);
+  appStore.setState(({ canvases, pendingAttachmentDrafts }) => ({
+    canvases: [canvas, ...canvases.filter(({ id }) => id !== canvas.id)],
+    pendingAttachmentDrafts: withNewCanvasDraftOn(pendingAttachmentDrafts, canvas.id),
+    ...(opens && canvasWithoutCards(canvas.id)),
+  }));
+  await Promise.all([
+    canvasWebSearch === !canvas.webSearch && setCanvasWebSearch(canvas.id, canvasWebSearch),
+    thinkingEnabled !== canvas.thinkingEnabled && setCanvasThinking(canvas.id, thinkingEnabled),
+  ]);
+  // The message need not wait for the list, which shows the canvas already.
+  if (!session.ended) refreshCanvases().catch(() => undefined);
+  return canvas.id;
+};
+
+const deliver = async (request: SendRequest, session: StoreSession): Promise<SendResult | null> => {
+  const { canvasId, parentId } = request;
+  const endSend = session.pendingSends.begin(canvasId);
+  try {
+    const { nodeId } = await api.node.send(request);
+    if (session.ended) return null;
+    session.canvasLoadRequests.outdate(canvasId);
+    clearNewlyCompletedNode(parentId);
+    showSentCard(sentCard(nodeId, request), session);
+    if (!request.execution) rememberModel(request);
+    return { canvasId, nodeId, parentId };
+  } finally {
+    if (endSend() && !session.ended) openCanvas(canvasId, { expectedCanvasId: canvasId }).catch(() => undefined);
+  }
+};
+
+/** Its first words, and even its end, may have come before the engine's answer. So may a load that brought the card. */
+const showSentCard = (card: Card, { earlyStreamEvents }: StoreSession): void => {
+  const { currentCanvasId, nodes, selectedNodeId: currentSelectedNodeId } = appStore.getState();
+  if (currentCanvasId !== card.canvasId) return;
+  appStore.setState({
+    nodes: nodes.has(card.id) ? nodes : withEntry(nodes, card.id, earlyStreamEvents.catchUp(card)),
+    selectedNodeId: selectionAfterSend({ parentId: card.parentId, sentNodeId: card.id, currentSelectedNodeId }),
+    banner: null,
+  });
+};
+
+const sentCard = (nodeId: string, { attachments = [], ...request }: SendRequest): Card => ({
+  id: nodeId,
+  canvasId: request.canvasId,
+  parentId: request.parentId,
+  userMessage: request.content,
+  assistantMessage: "",
+  reasoningMessage: "",
+  thinkingEnabled: request.thinkingEnabled === true,
+  providerId: request.providerId,
+  model: request.model,
+  status: "streaming",
+  error: null,
+  usage: null,
+  position: null,
+  size: null,
+  attachments: attachments.map(({ id, name, mediaType, kind, size }) => ({ id, name, mediaType, kind, size })),
+  sources: [],
+  historyImported: false,
+  createdAt: Date.now(),
+});
+
+/** For the next message, on every device. This one is on its way, and neither waits for that nor fails with it. */
+const rememberModel = ({ providerId, model }: SendRequest): void => {
+  const choice = { defaultProviderId: providerId, defaultModel: model, lastModelSelection: { providerId, model } };
+  saveSettings(choice).catch(() => undefined);
+};

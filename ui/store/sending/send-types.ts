@@ -1,0 +1,35 @@
+import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import type { AgentExecution } from "#engine/host/api/data/node-api.ts";
+import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
+
+export interface SendArguments {
+  readonly content: string;
+  readonly providerId: string;
+  readonly model: string;
+  readonly attachments?: readonly PickedAttachment[] | undefined;
+  /** For this turn. */
+  readonly webSearch?: boolean | undefined;
+  /** For a canvas that this message creates; without it the account's default holds. */
+  readonly canvasWebSearch?: boolean | undefined;
+  /** The user's wish. What the model is asked for, and whether it thinks at all, follows from what it offers. */
+  readonly reasoningEffort?: EffortChoice | undefined;
+  /** Makes it a message to an agent. */
+  readonly execution?: AgentExecution | undefined;
+  /** Called before anything else learns of a canvas that this message creates. */
+  readonly onCanvasCreated?: ((canvasId: string) => void) | undefined;
+  /** Without it, the open canvas and its selected card. */
+  readonly target?: SendTarget | undefined;
+}
+
+export interface SendTarget {
+  /** Null begins a new canvas. */
+  readonly canvasId: string | null;
+  /** The card that the message answers. */
+  readonly parentId: string | null;
+}
+
+export interface SendResult {
+  readonly canvasId: string;
+  readonly nodeId: string;
+  readonly parentId: string | null;
+}
