@@ -1,0 +1,83 @@
+// @vitest-environment happy-dom
+import { act, cleanup, renderHook } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { initialAppState } from "#ui/store/app-state.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { slideDetailOut } from "./detail-close-animation.ts";
+import { useDetailPanel } from "./use-detail-panel.ts";
+
+vi.mock("./detail-close-animation.ts");
+
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+  appStore.setState(initialAppState);
+  vi.resetAllMocks();
+});
+
+const goTo = (currentCanvasId: string, selectedNodeId: string | null): void =>
+  act(() => appStore.setState({ currentCanvasId, selectedNodeId }));
+
+const openPanel = () => {
+  const onClosed = vi.fn();
+  const rendered: string[] = [];
+  const { result } = renderHook(() => {
+    const [visible, panel] = useDetailPanel(onClosed);
+    rendered.push(`${appStore.getState().currentCanvasId} ${visible}`);
+    return { visible, panel };
+  });
+  return { panel: result.current.panel, isVisible: () => result.current.visible, onClosed, rendered };
+};
+
+test("each canvas keeps its own choice, from its first render on and over a restart", () => {
+  const { panel, isVisible, rendered } = openPanel();
+  goTo("tides", "a");
+  act(panel.open);
+  goTo("tides", "b");
+  expect(isVisible()).toBe(true);
+  goTo("ferries", "c");
+  expect(rendered).not.toContain("ferries true");
+  goTo("tides", "b");
+  expect(isVisible()).toBe(true);
+
+  cleanup();
+  expect(openPanel().rendered[0]).toBe("tides true");
+});
+
+test("losing the selection closes the panel; it comes back only when it is asked for", () => {
+  const { panel, isVisible, onClosed } = openPanel();
+  goTo("tides", "a");
+  act(panel.open);
+  goTo("tides", null);
+  goTo("tides", "a");
+  expect(isVisible()).toBe(false);
+
+  goTo("tides", null);
+  onClosed.mockClear();
+  act(() => {
+    appStore.setState({ selectedNodeId: "a" });
+    panel.open();
+  });
+  expect(isVisible()).toBe(true);
+  expect(onClosed).not.toHaveBeenCalled();
+});
+
+test("the panel stays while it slides out, once, and an open or another canvas calls the close off", () => {
+  const callOff = vi.fn();
+  const slide = vi.mocked(slideDetailOut).mockReturnValue(callOff);
+  const { panel, isVisible, onClosed } = openPanel();
+  goTo("tides", "a");
+  act(panel.open);
+  act(panel.close);
+  act(panel.close);
+  expect([slide.mock.calls.length, isVisible(), panel.isWanted()]).toEqual([1, true, false]);
+  act(panel.open);
+  act(panel.close);
+  goTo("ferries", "c");
+  expect([callOff.mock.calls.length, onClosed.mock.calls.length]).toEqual([2, 0]);
+
+  act(panel.open);
+  act(panel.close);
+  act(() => slide.mock.lastCall?.[0]());
+  expect([isVisible(), onClosed.mock.calls.length]).toEqual([false, 1]);
+});

@@ -1,0 +1,100 @@
+import { useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { createStore, useStore } from "zustand";
+import { pageStorage } from "#engine/shared/page-storage.ts";
+import { readStoredFlag } from "#ui/shared/stored-flag.ts";
+import type { AppState } from "#ui/store/app-state.ts";
+import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { slideDetailOut } from "./detail-close-animation.ts";
+
+/** Opens and closes the detail panel. One object for the life of the workspace. */
+export interface DetailPanel {
+  readonly open: () => void;
+  readonly close: () => void;
+  /** False already while the panel is still sliding out. */
+  readonly isWanted: () => boolean;
+}
+
+const lastChoiceKey = "mossferry.detailOpen";
+const canvasChoiceKey = (canvasId: string): string => `${lastChoiceKey}.${canvasId}`;
+
+/** Whether the panel is on screen, which each canvas remembers for itself. `onClosed` is part of every close. */
+export const useDetailPanel = (onClosed: () => void): readonly [visible: boolean, DetailPanel] => {
+  const latestOnClosed = useRef(onClosed);
+  useLayoutEffect(() => {
+    latestOnClosed.current = onClosed;
+  });
+  const [panel] = useState(() => createDetailPanel(() => latestOnClosed.current()));
+  useLayoutEffect(panel.followCanvases, []);
+
+  // Judged after the render, so that whoever selects a card and opens the panel in one go has done both by then.
+  const canvasId = useAppStore((state) => state.currentCanvasId);
+  const selected = useAppStore((state) => state.selectedNodeId !== null);
+  useLayoutEffect(() => panel.followSelection(canvasId, selected), [panel, canvasId, selected]);
+
+  return [useStore(panel.shown) && selected, panel];
+};
+
+const createDetailPanel = (onClosed: () => void) => {
+  const shown = createStore(() => opensWithCanvas(appStore.getState()));
+  let hadSelection = appStore.getState().selectedNodeId !== null;
+  /** Set while the panel slides out. */
+  let callOffClose: (() => void) | null = null;
+
+  const show = (open: boolean): void => {
+    callOffClose?.();
+    callOffClose = null;
+    shown.setState(open);
+  };
+
+  const finishClose = (): void => {
+    callOffClose = null;
+    onClosed();
+    shown.setState(false);
+  };
+
+  const setDetailOpen = (open: boolean): void => {
+    rememberChoice(open);
+    if (open) show(true);
+    else if (!callOffClose) {
+      callOffClose = slideDetailOut(() => flushSync(finishClose));
+      if (!callOffClose) finishClose();
+    }
+  };
+
+  return {
+    shown,
+    open: () => setDetailOpen(true),
+    close: () => setDetailOpen(false),
+    isWanted: () => shown.getState() && !callOffClose,
+
+    /** In step with the store, so that no canvas is ever rendered with the panel of the one before. */
+    followCanvases: (): (() => void) => {
+      const unsubscribe = appStore.subscribe((state, previous) => {
+        if (state.currentCanvasId === previous.currentCanvasId) return;
+        hadSelection = state.selectedNodeId !== null;
+        show(opensWithCanvas(state));
+      });
+      return () => {
+        unsubscribe();
+        callOffClose?.();
+      };
+    },
+
+    followSelection: (canvasId: string | null, selected: boolean): void => {
+      const firstSelection = selected && !hadSelection;
+      hadSelection = selected;
+      if (canvasId !== null && !selected) setDetailOpen(false);
+      else if (firstSelection && !callOffClose) setDetailOpen(readStoredFlag(lastChoiceKey, false));
+    },
+  };
+};
+
+const opensWithCanvas = ({ currentCanvasId, selectedNodeId }: AppState): boolean =>
+  currentCanvasId !== null && selectedNodeId !== null && readStoredFlag(canvasChoiceKey(currentCanvasId), false);
+
+const rememberChoice = (open: boolean): void => {
+  const { currentCanvasId } = appStore.getState();
+  pageStorage.setItem(lastChoiceKey, String(open));
+  if (currentCanvasId !== null) pageStorage.setItem(canvasChoiceKey(currentCanvasId), String(open));
+};

@@ -1,0 +1,36 @@
+import { useCallback, useState } from "react";
+import { appStore } from "#ui/store/app-store.ts";
+import { shouldFollowSentNode } from "#ui/store/card-choice.ts";
+import type { SendResult } from "#ui/store/sending/send-types.ts";
+import type { DetailPanel } from "./use-detail-panel.ts";
+
+/** The card just sent that the detail panel is asked to move on to. */
+export const useFollowRequest = (detail: DetailPanel, showCard: () => void) => {
+  const [request, setRequest] = useState<SendResult | null>(null);
+
+  /** A first question opens the panel. A further one takes along only a reader who is still where it was asked. */
+  const messageSent = useCallback(
+    (sentNode: SendResult): void => {
+      const { nodes, currentCanvasId, selectedNodeId: currentSelectedNodeId } = appStore.getState();
+      if (sentNode.parentId === null) {
+        detail.open();
+      } else if (detail.isWanted() && nodes.has(sentNode.nodeId)) {
+        if (shouldFollowSentNode({ sentNode, currentCanvasId, currentSelectedNodeId })) setRequest(sentNode);
+      }
+    },
+    [detail],
+  );
+
+  const handled = useCallback(
+    (nodeId: string): void => setRequest((current) => (current?.nodeId === nodeId ? null : current)),
+    [],
+  );
+
+  /** The user has jumped to a card from elsewhere, and is not to be led away from it. */
+  const openOtherCard = useCallback((): void => {
+    setRequest(null);
+    showCard();
+  }, [showCard]);
+
+  return { request, messageSent, handled, openOtherCard };
+};

@@ -1,0 +1,50 @@
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import { pickText } from "#engine/language/language-store.ts";
+import { requireValue } from "#engine/shared/async.ts";
+import { onWindowEvent } from "#engine/shared/window-events.ts";
+import { resetAppStore } from "#ui/store/reset-app-store.ts";
+import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
+import { handOverWait, WaitingScreen } from "../screens/waiting-screen.tsx";
+import { WorkspaceShell } from "../workspace/workspace-shell.tsx";
+import { WorkspaceErrorBoundary } from "./workspace-error-boundary.tsx";
+import { WorkspaceGate } from "./workspace-gate.tsx";
+
+/**
+ * Puts the interface in place of the boot text, once `api` stands. Every account gets a tree of its own: the old one is
+ * gone before the store is emptied, and the store is empty before the new one comes.
+ */
+export const mountInterface = (): void => {
+  const container = requireValue(document.getElementById("root"), "The page has no root element");
+  const root = createRoot(container);
+  let mounts = 0;
+
+  const renderApp = (): void => {
+    mounts += 1;
+    flushSync(() =>
+      root.render(
+        <WorkspaceErrorBoundary key={mounts}>
+          <WorkspaceGate>
+            <WorkspaceShell />
+          </WorkspaceGate>
+        </WorkspaceErrorBoundary>,
+      ),
+    );
+  };
+
+  handOverWait(container);
+  renderApp();
+  onWindowEvent("mossferry:workspace-changing", () => {
+    flushSync(() => root.render(<WaitingScreen text={pickText("正在切换账号…", "Switching accounts…")} />));
+    resetStores();
+  });
+  onWindowEvent("mossferry:workspace-ready", () => {
+    resetStores();
+    renderApp();
+  });
+};
+
+const resetStores = (): void => {
+  resetAppStore();
+  activityInboxStore.reset();
+};

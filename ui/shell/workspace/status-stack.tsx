@@ -1,0 +1,54 @@
+import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import type { PendingNodeDelete } from "#ui/store/app-state.ts";
+import { setBanner, useAppStore } from "#ui/store/app-store.ts";
+import { undoPendingNodeDelete } from "#ui/store/editing/card-deletion.ts";
+import "./status-stack.css";
+
+/** What has just happened, over everything else: deletions that can still be called off, and the banner. */
+export const StatusStack = () => {
+  const { t } = useLanguage();
+  const deletions = useAppStore((state) => state.pendingNodeDeletes);
+  const banner = useAppStore((state) => state.banner);
+  return (
+    <div className="status-stack" role="status" aria-live="polite" aria-atomic="true">
+      {deletions.map((deletion) => (
+        <DeletionRow key={deletion.token} {...deletion} />
+      ))}
+      {banner && (
+        <div role="alert">
+          <p className="status-banner">{translateSyncError(banner)}</p>
+          <button
+            type="button"
+            className="icon-button"
+            aria-label={t("关闭提示", "Dismiss message")}
+            onClick={() => setBanner(null)}
+          >
+            <ActionIcon kind="close" />
+          </button>
+        </div>
+      )}
+    </div>
+  );
+};
+
+const DeletionRow = ({ token, deletedCount, busy }: PendingNodeDelete) => {
+  const { t } = useLanguage();
+  const texts = {
+    finalizing: t("正在永久删除…", "Permanently deleting…"),
+    undoing: t("正在撤销删除…", "Undoing deletion…"),
+    waiting: t(
+      `${deletedCount} 个方框待删除，30 秒内可撤销`,
+      `${deletedCount} ${deletedCount === 1 ? "card" : "cards"} pending deletion · Undo within 30 seconds`,
+    ),
+  };
+  return (
+    <div>
+      <p>{texts[busy ?? "waiting"]}</p>
+      <button type="button" className="button" disabled={busy !== null} onClick={() => undoPendingNodeDelete(token)}>
+        {t("撤销", "Undo")}
+      </button>
+    </div>
+  );
+};

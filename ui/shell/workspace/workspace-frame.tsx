@@ -1,0 +1,85 @@
+import { memo, useState } from "react";
+import { CanvasBoard } from "#ui/canvas/board/canvas-board.tsx";
+import { UndoButton } from "#ui/canvas/board/undo-button.tsx";
+import { CardDetailPanel } from "#ui/canvas/detail/card-detail-panel.tsx";
+import { CardDetailErrorBoundary } from "#ui/canvas/detail/detail-error-boundary.tsx";
+import { Composer } from "#ui/composer/main/composer.tsx";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { Sidebar } from "../canvas-list/sidebar.tsx";
+import { EdgeControls, SidebarToggle } from "../panels/panel-controls.tsx";
+import { useFollowRequest } from "../panels/use-follow-request.ts";
+import { usePanels } from "../panels/use-panels.ts";
+import { AppDialog } from "./app-dialog.tsx";
+import { EmptyCanvasHint } from "./empty-canvas-hint.tsx";
+import { StatusStack } from "./status-stack.tsx";
+import { usePlatformBack } from "./use-platform-back.ts";
+import "./workspace-frame.css";
+
+// The frame renders whenever a panel moves. These do not follow it, as long as its callbacks keep their identity.
+const MemoCanvasView = memo(CanvasBoard);
+const MemoComposer = memo(Composer);
+const MemoDetailPanel = memo(CardDetailPanel);
+
+/** The loaded workspace: the canvas between its two panels, and what lies over them. */
+export const WorkspaceFrame = () => {
+  const canvasId = useAppStore((state) => state.currentCanvasId);
+  const panels = usePanels();
+  const { layout, detail } = panels;
+  const follow = useFollowRequest(detail, panels.showCard);
+  const [composerHost, setComposerHost] = useState<HTMLElement | null>(null);
+  usePlatformBack(panels);
+
+  return (
+    <div className={`app-shell ${layoutClass(layout)}`.trim()} data-ipad={layout.iPad || undefined}>
+      <StatusStack />
+      <EdgeControls {...panels} />
+      <Sidebar
+        key={layout.drawer ? "drawer" : "inline"}
+        mobileOpen={layout.drawerOpen}
+        inlineHidden={!layout.drawer && !layout.listVisible}
+        resizable={!layout.mobile}
+        onClose={panels.closeDrawer}
+        onSwipeClose={layout.handheld ? panels.hideList : undefined}
+        onOpenCard={follow.openOtherCard}
+      />
+      <main className="canvas-main">
+        <div className={canvasId ? "canvas-layer" : "canvas-layer composer-outer-area"}>
+          {canvasId ? (
+            <MemoCanvasView key={canvasId} onOpenMobileDetail={detail.open} onNodeSelected={panels.showCard} />
+          ) : (
+            <>
+              <EmptyCanvasHint />
+              <div className="empty-canvas-undo">
+                <UndoButton />
+              </div>
+            </>
+          )}
+          <MemoComposer
+            detailHost={composerHost}
+            detailOpen={layout.detailVisible}
+            onMessageSent={follow.messageSent}
+            onInputFocus={panels.makeRoom}
+          />
+        </div>
+        {!layout.drawer && <SidebarToggle {...panels} />}
+      </main>
+      {layout.detailVisible && (
+        <CardDetailErrorBoundary canvasId={canvasId} onClose={detail.close}>
+          <MemoDetailPanel
+            key={canvasId}
+            composerHostRef={setComposerHost}
+            followSentNode={follow.request}
+            onFollowSentNodeHandled={follow.handled}
+            onClose={detail.close}
+          />
+        </CardDetailErrorBoundary>
+      )}
+      <AppDialog />
+    </div>
+  );
+};
+
+const layoutClass = ({ mobile, drawer }: { readonly mobile: boolean; readonly drawer: boolean }): string => {
+  if (mobile) return "mobile-layout";
+  return drawer ? "canvas-list-drawer-layout" : "";
+};
