@@ -1,0 +1,158 @@
+import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { AttachIcon } from "#ui/shared/icons/composer-icons.tsx";
+import { spaceAboveAnchor } from "#ui/shared/layout/device-layout.ts";
+import { useBackPress } from "#ui/shared/use-back-press.ts";
+import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
+import { onViewportChange, visibleArea } from "#ui/shared/viewport.ts";
+import { PhotosAndCameraMenuItem } from "../controls/photos-menu-item.tsx";
+import { usePress } from "../controls/press-guard.ts";
+import { useIsBusy } from "../main/composer-store.ts";
+import { importArxivPaper, pickAttachments } from "./add-attachments.ts";
+import "./attachments.css";
+
+const menuId = "composer-attachment-menu";
+/** Between the menu and its button, and between the menu and the window's edge. */
+const gap = 8;
+
+/** The paper clip, and the menu of what can be attached. */
+export const AttachmentMenu = () => {
+  const { t } = useLanguage();
+  const [open, setOpen] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  const isBusy = useIsBusy();
+  const press = usePress(() => setOpen(!open));
+  return (
+    <span className="attachment-menu-anchor" data-composer-keep-keyboard>
+      <button
+        ref={button}
+        type="button"
+        className={open ? "composer-tool-button is-active" : "composer-tool-button"}
+        title={t("添加文件", "Add files")}
+        aria-label={t("添加附件", "Add attachment")}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        aria-controls={open ? menuId : undefined}
+        disabled={isBusy}
+        {...press}
+        onMouseDown={leaveFocusAlone}
+      >
+        <AttachIcon />
+      </button>
+      {open && createPortal(<MenuPanel button={button} onClose={() => setOpen(false)} />, document.body)}
+    </span>
+  );
+};
+
+/** A finger opens the menu as it lifts. The mouse events that follow would take the focus out of it again. */
+const leaveFocusAlone = (event: MouseEvent): void => event.preventDefault();
+
+interface MenuPanelProps {
+  readonly button: RefObject<HTMLElement | null>;
+  readonly onClose: () => void;
+}
+
+const MenuPanel = ({ button, onClose }: MenuPanelProps) => {
+  const { t } = useLanguage();
+  const panel = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    if (!button.current || !panel.current) return;
+    const stopPlacing = keepAbove(button.current, panel.current);
+    // Out of the field, so that the keyboard makes room.
+    panel.current.querySelector("button")?.focus({ preventScroll: true });
+    return stopPlacing;
+  }, [button]);
+
+  const leave = (): void => {
+    button.current?.focus({ preventScroll: true });
+    onClose();
+  };
+  useBackPress(true, leave);
+  useOutsidePress([button, panel], onClose);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>): void => {
+    if (event.key === "Escape") {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+    if (event.key === "Escape" || event.key === "Tab") leave();
+    else moveFocusByArrows(event);
+  };
+
+  const pick = (kind: "image" | "file"): void => {
+    leave();
+    void pickAttachments(kind);
+  };
+  const askForPaper = (): void => {
+    leave();
+    void importArxivPaper();
+  };
+
+  return (
+    <div
+      ref={panel}
+      id={menuId}
+      role="menu"
+      className="menu-panel attachment-menu-panel"
+      aria-label={t("添加内容", "Add content")}
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
+    >
+      <PhotosAndCameraMenuItem onPick={pick} />
+      <button type="button" role="menuitem" className="menu-item attachment-menu-item" onClick={() => pick("file")}>
+        <ActionIcon kind="file" colorful />
+        {t("文件", "Files")}
+      </button>
+      <button type="button" role="menuitem" className="menu-item attachment-menu-item" onClick={askForPaper}>
+        <ActionIcon kind="books" colorful />
+        arXiv <small>ID / URL</small>
+      </button>
+    </div>
+  );
+};
+
+const moveFocusByArrows = (event: KeyboardEvent<HTMLElement>): void => {
+  const items = [...event.currentTarget.querySelectorAll("button")];
+  const at = items.findIndex((item) => item.matches(":focus"));
+  const next = { ArrowDown: (at + 1) % items.length, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
+  if (next === undefined) return;
+  event.preventDefault();
+  items.at(next)?.focus();
+};
+
+/** Holds the menu above its button, which moves while the keyboard closes. Answers the function that lets go. */
+const keepAbove = (button: HTMLElement, menu: HTMLElement): (() => void) => {
+  const place = (): void => {
+    const { top, right } = button.getBoundingClientRect();
+    const height = spaceAboveAnchor({ anchorTop: top, viewportTop: visibleArea().top });
+    const furthestLeft = window.innerWidth - menu.offsetWidth - gap;
+    menu.style.setProperty("--attachment-menu-available-height", `${height}px`);
+    menu.style.bottom = `${window.innerHeight - top + gap}px`;
+    menu.style.right = `${Math.max(gap, Math.min(window.innerWidth - right, furthestLeft))}px`;
+  };
+  // The composer answers the same changes, so its place is known only once all have been told.
+  let frame = 0;
+  const placeSoon = (): void => {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(place);
+  };
+  place();
+  placeSoon();
+  const shell = button.closest(".composer-shell") ?? button;
+  const sizes = new ResizeObserver(placeSoon);
+  sizes.observe(shell);
+  const pin = new MutationObserver(placeSoon);
+  pin.observe(shell, { attributes: true });
+  const stopWatchingViewport = onViewportChange(placeSoon);
+  window.addEventListener("scroll", placeSoon, true);
+  return () => {
+    cancelAnimationFrame(frame);
+    sizes.disconnect();
+    pin.disconnect();
+    stopWatchingViewport();
+    window.removeEventListener("scroll", placeSoon, true);
+  };
+};

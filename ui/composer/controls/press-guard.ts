@@ -1,0 +1,59 @@
+import { type MouseEvent, type PointerEvent, useRef } from "react";
+import { exceedsPanSlop } from "#ui/shared/gestures/gesture-values.ts";
+
+type ButtonPointerEvent = PointerEvent<HTMLButtonElement>;
+type PointerPlace = Pick<PointerEvent, "pointerId" | "clientX" | "clientY">;
+
+/** How long after a touch the browser may still send the click that belongs to it. */
+const lateClickMs = 800;
+
+/**
+ * The handlers of a button that acts as soon as a finger lifts, and on every other click. Phones hold the click back, or
+ * drop it when the keyboard moves the button under the finger.
+ */
+export const usePress = (act: (event: MouseEvent<HTMLButtonElement>) => unknown) => {
+  const press = useRef<PointerPlace | null>(null);
+  const touchedAt = useRef<number | null>(null);
+  return {
+    onPointerDown: (event: ButtonPointerEvent): void => {
+      const { pointerId, clientX, clientY } = event;
+      press.current = isPrimaryTouch(event) && !press.current ? { pointerId, clientX, clientY } : null;
+    },
+    onPointerMove: (event: ButtonPointerEvent): void => {
+      if (!isSamePointerTap(press.current, event)) press.current = null;
+    },
+    onPointerLeave: (): void => {
+      press.current = null;
+    },
+    onPointerCancel: (event: ButtonPointerEvent): void => {
+      press.current = null;
+      touchedAt.current = event.timeStamp;
+    },
+    onPointerUp: (event: ButtonPointerEvent): void => {
+      if (!isPrimaryTouch(event)) return;
+      const isTap = isSamePointerTap(press.current, event) && endsOnButton(event);
+      press.current = null;
+      touchedAt.current = event.timeStamp;
+      event.preventDefault();
+      if (isTap && !event.currentTarget.disabled) act(event);
+    },
+    onClick: (event: MouseEvent<HTMLButtonElement>): void => {
+      if (!isClickAfterTouch(event.detail, event.timeStamp, touchedAt.current)) act(event);
+    },
+  };
+};
+
+const isPrimaryTouch = ({ pointerType, button }: PointerEvent): boolean =>
+  (pointerType === "touch" || pointerType === "pen") && button === 0;
+
+const isSamePointerTap = (press: PointerPlace | null, now: PointerPlace): boolean =>
+  press?.pointerId === now.pointerId && !exceedsPanSlop(now.clientX - press.clientX, now.clientY - press.clientY);
+
+const endsOnButton = ({ currentTarget, clientX, clientY }: ButtonPointerEvent): boolean => {
+  const { left, right, top, bottom } = currentTarget.getBoundingClientRect();
+  return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+};
+
+/** A click made with the keys counts no presses, and is never the echo of a touch. */
+const isClickAfterTouch = (presses: number, at: number, touchedAt: number | null): boolean =>
+  presses > 0 && touchedAt !== null && at >= touchedAt && at - touchedAt <= lateClickMs;

@@ -1,0 +1,77 @@
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { onComposerPaste } from "../attachments/add-attachments.ts";
+import { useComposerKeyboardLayout } from "../keyboard/use-keyboard-layout.ts";
+import { setDraftText, useDraft } from "./drafts.ts";
+
+interface MessageFieldProps {
+  /** Begins with one line and grows with its text. Otherwise it has four. */
+  readonly growing: boolean;
+  readonly onFocus: (() => void) | undefined;
+}
+
+/** The one view that renders for a key press. */
+export const MessageField = ({ growing, onFocus }: MessageFieldProps) => {
+  const { t } = useLanguage();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const key = useAppStore(currentDraftKey);
+  const text = useDraft((whole) => whole);
+  useFittedHeight(field, growing);
+  useComposerKeyboardLayout(field);
+  return (
+    <textarea
+      ref={field}
+      rows={growing ? 1 : 4}
+      enterKeyHint="enter"
+      aria-label={t("消息", "Message")}
+      placeholder={t("输入消息…", "Type a message…")}
+      value={text}
+      onChange={(event) => setDraftText(key, event.target.value)}
+      onKeyDown={keepEnterToItself}
+      onPaste={onComposerPaste}
+      onFocus={onFocus}
+    />
+  );
+};
+
+/** Enter is a line break and nothing else, to whatever lies around the field too. */
+const keepEnterToItself = (event: KeyboardEvent): void => {
+  if (event.key === "Enter") event.stopPropagation();
+};
+
+/** Measures after every render, and whenever the field gets another width, at which its lines break anew. */
+const useFittedHeight = (field: RefObject<HTMLTextAreaElement | null>, enabled: boolean): void => {
+  useLayoutEffect(() => {
+    if (enabled && field.current) fitHeight(field.current);
+  });
+  useEffect(() => {
+    const element = field.current;
+    if (!enabled || !element) return;
+    let width = element.offsetWidth;
+    let frame = 0;
+    const sizes = new ResizeObserver(() => {
+      if (element.offsetWidth === width) return;
+      width = element.offsetWidth;
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => fitHeight(element));
+    });
+    sizes.observe(element);
+    return () => {
+      sizes.disconnect();
+      cancelAnimationFrame(frame);
+    };
+  }, [field, enabled]);
+};
+
+/** The styles set the greatest height, beyond which the text scrolls. */
+const fitHeight = (field: HTMLTextAreaElement): void => {
+  const frame = field.parentElement;
+  if (!frame) return;
+  // The frame holds its height meanwhile. Else the answer above would grow for a moment, and lose its reading position.
+  frame.style.minHeight = `${frame.offsetHeight}px`;
+  field.style.height = "0";
+  field.style.height = `${field.scrollHeight}px`;
+  frame.style.minHeight = "";
+};
