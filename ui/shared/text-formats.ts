@@ -1,5 +1,5 @@
 import { getLanguage, pickLanguage, pickText } from "#engine/language/language-store.ts";
-import type { SyncStatus, TokenUsage } from "#engine/shared/event-hub.ts";
+import type { SyncStatusEvent, TokenUsage } from "#engine/shared/event-hub.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 
 /** "5 minutes ago" in the current language; from 30 days on, the date. */
@@ -30,7 +30,10 @@ export const formatTokenUsage = (usage: TokenUsage | null | undefined): string |
 const counted = (label: string, count: number | undefined): readonly string[] =>
   typeof count === "number" ? [`${label} ${count}`] : [];
 
-export const syncPendingReasonText = (reason: NonNullable<SyncStatus["pendingReason"]>, language: Language): string => {
+export const syncPendingReasonText = (
+  reason: NonNullable<SyncStatusEvent["pendingReason"]>,
+  language: Language,
+): string => {
   switch (reason) {
     case "missing-records":
       return pickLanguage(

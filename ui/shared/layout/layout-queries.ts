@@ -10,6 +10,9 @@ export const mobileLayoutQuery = `${phoneWidthQuery}, ${landscapePhoneQuery}`;
 /** Never matches on iOS, which has nothing between the phone's layout and the wide one. */
 export const mediumWindowQuery = isIos ? "(max-width: 0px)" : "(min-width: 600px) and (max-width: 839px)";
 
+/** For animations played by script. Those of the styles stop by themselves. */
+export const prefersReducedMotion = (): boolean => matchMedia("(prefers-reduced-motion: reduce)").matches;
+
 export const useMediaQuery = (query: string): boolean => {
   const { subscribe, matches } = useMemo(() => watchQuery(query), [query]);
   return useSyncExternalStore(subscribe, matches);
