@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
 import { createNetwork, type InProcessNetwork } from "#emulators/network/in-process-network.ts";
 import { backendBaseUrl } from "#engine/shared/build-settings.ts";
-import { fetchUsageBudget, usagePercentages } from "./usage-budget.ts";
+import { fetchUsageBudget } from "./usage-budget.ts";
 
 let backend: EmulatedBackend;
 let network: InProcessNetwork;
@@ -58,11 +58,3 @@ test("a page in place of the answer is not quoted", async () => {
   network.faults.add({ match: { path: "/budget" }, times: 1, answer: { status: 200, body: "<h1>Hotel Wi-Fi</h1>" } });
   await expect(fetchAs(userId)).rejects.toThrow("Usage unavailable");
 });
-
-test.each([
-  [{ usedMicro: 25, reservedMicro: 5 }, [25, 5, 70]],
-  [{ usedMicro: 90, reservedMicro: 30 }, [90, 10, 0]],
-  [{ usedMicro: 250, reservedMicro: 30 }, [100, 0, 0]],
-])("%j of 100 in per cent", (spent, expected) =>
-  expect(Object.values(usagePercentages({ userId: "", ...amounts, ...spent }))).toEqual(expected),
-);

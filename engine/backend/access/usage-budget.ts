@@ -14,12 +14,6 @@ export interface UsageBudget {
   readonly unlimited?: boolean;
 }
 
-export interface UsagePercentages {
-  readonly usedPercent: number;
-  readonly reservedPercent: number;
-  readonly remainingMicro: number;
-}
-
 /** The signed-in account. It may change at any moment. */
 export interface BudgetAccount {
   userId(): Promise<string | null>;
@@ -57,12 +51,3 @@ const isUsageBudget = (value: PlainObject): value is PlainObject & UsageBudget =
   ["undefined", "boolean"].includes(typeof value.unlimited);
 
 const isWhole = (value: unknown, least: number): boolean => Number.isSafeInteger(value) && Number(value) >= least;
-
-export const usagePercentages = ({ limitMicro, usedMicro, reservedMicro }: UsageBudget): UsagePercentages => {
-  const usedPercent = Math.min(100, (usedMicro / limitMicro) * 100);
-  return {
-    usedPercent,
-    reservedPercent: Math.min(100 - usedPercent, (reservedMicro / limitMicro) * 100),
-    remainingMicro: Math.max(0, limitMicro - usedMicro - reservedMicro),
-  };
-};

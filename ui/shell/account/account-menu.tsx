@@ -1,0 +1,82 @@
+import { useRef, useState } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { AccountAvatar } from "./account-avatar.tsx";
+import { AccountPopup } from "./account-popup.tsx";
+import { AllowancePanel } from "./allowance-panel.tsx";
+import { useAccountActions } from "./use-account-actions.ts";
+import { useDeviceAccounts, useRepeatedRefresh } from "./use-device-accounts.ts";
+import { useOutsideEvent } from "./use-outside-event.ts";
+import { useSyncStatus } from "./use-sync-status.ts";
+import "./account-menu.css";
+
+interface AccountMenuProps {
+  /** Whether the list that holds it is on screen. The popup goes with the list. */
+  readonly visible: boolean;
+}
+
+/** The account on screen with its allowance, and behind one press all that can be done with accounts. */
+export const AccountMenu = ({ visible }: AccountMenuProps) => {
+  const { t } = useLanguage();
+  const area = useRef<HTMLDivElement>(null);
+  const button = useRef<HTMLButtonElement>(null);
+  const [open, setOpen] = useState(false);
+  if (open && !visible) setOpen(false);
+
+  const device = useDeviceAccounts();
+  const { accounts, status, refresh } = device;
+  const actions = useAccountActions(status?.loginPending ?? false, refresh);
+  const syncStatus = useSyncStatus();
+  const restoring = status?.sessionRecoveryPending ?? false;
+  useRepeatedRefresh(restoring || actions.waiting, refresh);
+  useOutsideEvent(area, "pointerdown", () => setOpen(false));
+  useOutsideEvent(area, "focusin", () => setOpen(false));
+
+  const active = accounts?.find((account) => account.active);
+  const label = (): string => {
+    if (active) return active.email || t("当前账号", "Current account");
+    if (restoring) return t("恢复登录中…", "Restoring sign-in…");
+    // Before the first answer, "Sign in" would flash at somebody who is signed in.
+    return accounts ? t("登录", "Sign in") : t("当前账号", "Current account");
+  };
+
+  return (
+    <div className="account-area" ref={area}>
+      {active && <AllowancePanel key={active.userId} userId={active.userId} />}
+      <div className="account-anchor">
+        <button
+          type="button"
+          className="account-button"
+          ref={button}
+          aria-haspopup="dialog"
+          aria-expanded={open}
+          onClick={() => {
+            setOpen(!open);
+            void refresh();
+          }}
+        >
+          {active ? (
+            <AccountAvatar userId={active.userId} email={active.email} />
+          ) : (
+            <span className="avatar">
+              <ActionIcon kind="user" />
+            </span>
+          )}
+          <span className="one-line">{label()}</span>
+          <ActionIcon kind="chevrons" />
+        </button>
+        {open && (
+          <AccountPopup
+            device={device}
+            actions={actions}
+            syncing={syncStatus?.syncing}
+            onClose={() => {
+              setOpen(false);
+              button.current?.focus();
+            }}
+          />
+        )}
+      </div>
+    </div>
+  );
+};

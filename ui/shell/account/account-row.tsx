@@ -1,0 +1,116 @@
+import { type PointerEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import type { AccountSummary } from "#engine/backend/session/session-manager.ts";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { exceedsPanSlop } from "#ui/shared/gestures/gesture-values.ts";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { AccountAvatar } from "./account-avatar.tsx";
+import { useOutsideEvent } from "./use-outside-event.ts";
+
+interface AccountRowProps {
+  readonly account: AccountSummary;
+  readonly disabled: boolean;
+  readonly showsActions: boolean;
+  readonly onShowActions: (shown: boolean) => void;
+  readonly onChoose: () => void;
+  readonly onForget: () => void;
+}
+
+/** One account. All but the one on screen have a menu behind a long press or the other mouse button. */
+export const AccountRow = ({ account, disabled, showsActions, onShowActions, onChoose, onForget }: AccountRowProps) => {
+  const { t } = useLanguage();
+  const { userId, email, active } = account;
+  const showActions = (): void => {
+    if (!active && !disabled) onShowActions(true);
+  };
+  const startHold = useLongPress(showActions);
+
+  return (
+    <div className="account-row">
+      <button
+        type="button"
+        className="menu-item"
+        aria-current={active || undefined}
+        disabled={disabled}
+        onPointerDown={startHold}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          showActions();
+        }}
+        // Any new press closes the menu first, so a click that finds it open is the end of the press that opened it.
+        onClick={showsActions ? undefined : onChoose}
+      >
+        <AccountAvatar userId={userId} email={email} />
+        <span className="one-line">{email || userId}</span>
+        {active && (
+          <span className="account-check" role="img" aria-label={t("当前账号", "Current account")}>
+            <ActionIcon kind="check" />
+          </span>
+        )}
+      </button>
+      {showsActions && (
+        <AccountActionMenu disabled={disabled} onForget={onForget} onLeave={() => onShowActions(false)} />
+      )}
+    </div>
+  );
+};
+
+const holdMs = 500;
+
+/** Answers the handler for the start of a press. A finger or a pen that then rests has made a long one. */
+const useLongPress = (onLongPress: () => void): ((event: PointerEvent) => void) => {
+  const [start, setStart] = useState<{ readonly x: number; readonly y: number } | null>(null);
+  const onHeld = useEffectEvent(onLongPress);
+  useEffect(() => {
+    if (!start) return;
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    const timer = setTimeout(() => onHeld(), holdMs);
+    const end = (): void => {
+      clearTimeout(timer);
+      listening.abort();
+    };
+    for (const name of ["pointerup", "pointercancel", "scroll"]) window.addEventListener(name, end, options);
+    window.addEventListener(
+      "pointermove",
+      ({ clientX, clientY }) => exceedsPanSlop(clientX - start.x, clientY - start.y) && end(),
+      options,
+    );
+    return end;
+  }, [start]);
+  return ({ pointerType, clientX, clientY }) => setStart(pointerType === "mouse" ? null : { x: clientX, y: clientY });
+};
+
+interface AccountActionMenuProps {
+  readonly disabled: boolean;
+  readonly onForget: () => void;
+  readonly onLeave: () => void;
+}
+
+const AccountActionMenu = ({ disabled, onForget, onLeave }: AccountActionMenuProps) => {
+  const { t } = useLanguage();
+  const menu = useRef<HTMLDivElement>(null);
+  const item = useRef<HTMLButtonElement>(null);
+  useEffect(() => item.current?.focus({ preventScroll: true }), []);
+  useOutsideEvent(menu, "pointerdown", onLeave);
+  return (
+    <div
+      className="menu-panel"
+      ref={menu}
+      role="menu"
+      aria-label={t("账号操作", "Account actions")}
+      data-account-actions
+    >
+      <button
+        type="button"
+        className="menu-item"
+        ref={item}
+        role="menuitem"
+        title={t("移除保存的登录，本地数据保留", "Remove saved sign-in; keep local data")}
+        disabled={disabled}
+        onClick={onForget}
+      >
+        {t("移除账号", "Remove account")}
+      </button>
+    </div>
+  );
+};

@@ -1,0 +1,61 @@
+import { useCallback, useEffect, useState } from "react";
+import type { AuthStatus } from "#engine/backend/session/auth-service.ts";
+import type { AccountSummary } from "#engine/backend/session/session-manager.ts";
+import { pickText } from "#engine/language/language-store.ts";
+import { messageOf } from "#engine/shared/errors.ts";
+
+export interface DeviceAccounts {
+  /** Null until they have been read. */
+  readonly accounts: readonly AccountSummary[] | null;
+  readonly status: AuthStatus | null;
+  /** Why the last reading failed. What was known before stays. */
+  readonly failure: string | null;
+  /** Never fails. */
+  refresh(): Promise<void>;
+}
+
+/** Who is signed in on this device, read again whenever the engine tells of a sign-in or a sync. */
+export const useDeviceAccounts = (): DeviceAccounts => {
+  const [accounts, setAccounts] = useState<DeviceAccounts["accounts"]>(null);
+  const [status, setStatus] = useState<AuthStatus | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
+
+  const refresh = useCallback(async () => {
+    try {
+      // The accounts first: they are known without a network, which the status needs.
+      setAccounts(await api.auth.accounts());
+      setStatus(await api.auth.status());
+      setFailure(null);
+    } catch (error) {
+      setFailure(messageOf(error) || pickText("无法读取登录状态", "Unable to read sign-in status"));
+    }
+  }, []);
+
+  useEffect(() => {
+    void refresh();
+    const stops = [api.events.onAuthResult(refresh), api.events.onSyncStatus(refresh)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [refresh]);
+
+  return { accounts, status, failure, refresh };
+};
+
+const pollDelayMs = 1_500;
+
+/** For changes that no event tells of: refreshes while `active`, each time a while after the last has ended. */
+export const useRepeatedRefresh = (active: boolean, refresh: DeviceAccounts["refresh"]): void =>
+  useEffect(() => {
+    if (!active) return;
+    let wanted = true;
+    const again = async (): Promise<void> => {
+      await refresh();
+      if (wanted) timer = setTimeout(again, pollDelayMs);
+    };
+    let timer = setTimeout(again, pollDelayMs);
+    return () => {
+      wanted = false;
+      clearTimeout(timer);
+    };
+  }, [active, refresh]);

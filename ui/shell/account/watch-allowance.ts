@@ -1,0 +1,53 @@
+import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
+import { messageOf } from "#engine/shared/errors.ts";
+
+/** The account's budget, or why there is none. */
+export type Allowance = UsageBudget | "unread" | "failed" | "not-deployed";
+
+export interface AllowanceListener {
+  onLoading(loading: boolean): void;
+  onAllowance(allowance: Allowance): void;
+}
+
+const reloadEveryMs = 30_000;
+
+/**
+ * Reads the allowance now and whenever it may have changed, one request at a time and none while the app is hidden.
+ * After the answered function is called, the listener hears nothing more.
+ */
+export const watchAllowance = (userId: string, { onLoading, onAllowance }: AllowanceListener): (() => void) => {
+  const watching = new AbortController();
+  const { signal } = watching;
+  let loading = false;
+
+  const load = async (): Promise<void> => {
+    if (loading || document.hidden) return;
+    loading = true;
+    onLoading(true);
+    const allowance = await readAllowance(userId);
+    loading = false;
+    if (signal.aborted) return;
+    onAllowance(allowance);
+    onLoading(false);
+  };
+
+  window.addEventListener("focus", load, { signal });
+  document.addEventListener("visibilitychange", load, { signal });
+  const stops = [api.events.onNodeDone(load), api.events.onNodeError(load)];
+  const timer = setInterval(load, reloadEveryMs);
+  void load();
+  return () => {
+    watching.abort();
+    for (const stop of stops) stop();
+    clearInterval(timer);
+  };
+};
+
+const readAllowance = async (userId: string): Promise<Allowance> => {
+  try {
+    const budget = await api.auth.budget();
+    return budget.userId === userId ? budget : "failed";
+  } catch (error) {
+    return messageOf(error).includes("Usage service not deployed") ? "not-deployed" : "failed";
+  }
+};

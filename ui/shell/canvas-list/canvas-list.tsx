@@ -1,0 +1,58 @@
+import { useMemo } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { formatRelativeTime } from "#ui/shared/text-formats.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { usePendingDeleteFilter } from "#ui/store/editing/pending-delete-filter.ts";
+import { useGeneratingCanvasIds } from "../cards/use-generating-cards.ts";
+import { CanvasListCard } from "./canvas-list-card.tsx";
+import "./canvas-list.css";
+
+interface CanvasListProps {
+  /** A canvas was chosen. It should keep its identity: all cards render again when it changes. */
+  readonly onLeave: () => void;
+}
+
+/** Hands each card plain values, so that of hundreds only those render whose look has changed. */
+export const CanvasList = ({ onLeave }: CanvasListProps) => {
+  const { t } = useLanguage();
+  const canvases = useAppStore((state) => state.canvases);
+  const currentCanvasId = useAppStore((state) => state.currentCanvasId);
+  const unreadIds = useUnreadCanvasIds();
+  const generatingIds = useGeneratingCanvasIds();
+
+  if (canvases.length === 0) {
+    return (
+      <div className="canvas-list canvas-list-empty">
+        <p>{t("还没有画布", "No canvases yet")}</p>
+        <p>{t("点右上角 + 新建,或直接在下方发消息", "Use + above, or send a message below")}</p>
+      </div>
+    );
+  }
+  return (
+    <ul className="canvas-list">
+      {canvases.map(({ id, title, updatedAt }) => (
+        <CanvasListCard
+          key={id}
+          id={id}
+          title={title}
+          when={formatRelativeTime(updatedAt)}
+          current={id === currentCanvasId}
+          unread={unreadIds.has(id)}
+          generating={generatingIds.has(id)}
+          onLeave={onLeave}
+        />
+      ))}
+    </ul>
+  );
+};
+
+/** A card that is about to be deleted does not ask to be read. */
+const useUnreadCanvasIds = (): ReadonlySet<string> => {
+  const unreadCards = useAppStore((state) => state.unreadNodeCanvasIds);
+  const isBeingDeleted = usePendingDeleteFilter();
+  return useMemo(
+    () =>
+      new Set([...unreadCards].flatMap(([nodeId, canvasId]) => (isBeingDeleted({ nodeId, canvasId }) ? [] : canvasId))),
+    [unreadCards, isBeingDeleted],
+  );
+};

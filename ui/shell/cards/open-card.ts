@@ -1,0 +1,20 @@
+import type { CanvasFocusRequest } from "#ui/store/app-state.ts";
+import { appStore, requestDetailAtTop, setSettingsOpen } from "#ui/store/app-store.ts";
+import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
+
+/**
+ * Leads to a card of any canvas: selected, in view on the board, and to be read from its top.
+ * False when the card is not to be had; its canvas then stays open.
+ */
+export const openCard = async ({ canvasId, nodeId }: CanvasFocusRequest): Promise<boolean> => {
+  await openCanvas(canvasId);
+  const { currentCanvasId, nodes } = appStore.getState();
+  if (currentCanvasId !== canvasId || !nodes.has(nodeId)) return false;
+  selectNode(nodeId);
+  // A card that is about to be deleted cannot be selected.
+  if (appStore.getState().selectedNodeId !== nodeId) return false;
+  requestDetailAtTop(nodeId);
+  appStore.setState({ canvasFocusRequest: { canvasId, nodeId } });
+  setSettingsOpen(false);
+  return true;
+};

@@ -1,0 +1,52 @@
+import { useLayoutEffect, useMemo, useState } from "react";
+import { isSameData } from "#engine/shared/plain-data.ts";
+import type { AppState } from "#ui/store/app-state.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { GeneratingCanvasTracker, type GeneratingCard } from "./generating-cards.ts";
+
+/** The cards of all canvases whose answer is still coming, newest first. The list holds while their texts grow. */
+export const useGeneratingCards = (): readonly GeneratingCard[] => {
+  const [cards, setCards] = useState<readonly GeneratingCard[]>([]);
+  useLayoutEffect(() => watchGeneratingCards(setCards), []);
+  return cards;
+};
+
+export const useGeneratingCanvasIds = (): ReadonlySet<string> => {
+  const cards = useGeneratingCards();
+  return useMemo(() => new Set(cards.map(({ canvasId }) => canvasId)), [cards]);
+};
+
+const watchGeneratingCards = (onChange: (cards: readonly GeneratingCard[]) => void): (() => void) => {
+  let tracker = new GeneratingCanvasTracker();
+  let published: readonly GeneratingCard[] = [];
+
+  const publish = (): void => {
+    const cards = tracker.nodes(appStore.getState().canvases);
+    if (isSameData(cards, published)) return;
+    published = cards;
+    onChange(cards);
+  };
+  const apply = (state: AppState, previous?: AppState): void => {
+    if (previous && !concernsTracker(state, previous)) return;
+    const { canvases, completionSummaries, nodes, currentCanvasId } = state;
+    if (canvases.length === 0) tracker = new GeneratingCanvasTracker();
+    const summaries = completionSummaries === previous?.completionSummaries ? undefined : completionSummaries.values();
+    tracker.reconcile(summaries, nodes, currentCanvasId);
+    publish();
+  };
+  const finish = ({ nodeId }: { readonly nodeId: string }): void => {
+    tracker.finish(nodeId);
+    publish();
+  };
+
+  apply(appStore.getState());
+  const stops = [appStore.subscribe(apply), api.events.onNodeDone(finish), api.events.onNodeError(finish)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+};
+
+const concernsTracker = (state: AppState, previous: AppState): boolean =>
+  (["nodes", "currentCanvasId", "completionSummaries", "canvases"] as const).some(
+    (key) => state[key] !== previous[key],
+  );
