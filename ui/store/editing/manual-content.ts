@@ -1,0 +1,38 @@
+import type { Card } from "../app-state.ts";
+import { appStore, setBanner } from "../app-store.ts";
+import { cleanErrorMessage } from "../error-text.ts";
+import { storeSession } from "../store-session.ts";
+
+/** Changes the text of a card that is written by hand. The edits of one card are saved in their order. */
+export const updateManualNodeContent = async (nodeId: string, text: string): Promise<void> => {
+  const session = storeSession();
+  const card = appStore.getState().nodes.get(nodeId);
+  if (!card || card.userMessage === text) return;
+  showText(card, text);
+
+  const save = async (): Promise<void> => {
+    if (session.ended) return;
+    try {
+      session.canvasLoadRequests.outdate(card.canvasId);
+      const saved = await api.node.updateManualContent(nodeId, text);
+      if (!session.ended) replaceText(nodeId, text, saved.userMessage);
+    } catch (error) {
+      if (session.ended) return;
+      replaceText(nodeId, text, card.userMessage);
+      setBanner(cleanErrorMessage(error));
+    }
+  };
+  const step = session.manualEditChains.get(nodeId)?.then(save) ?? save();
+  session.manualEditChains.set(nodeId, step);
+  await step;
+  if (session.manualEditChains.get(nodeId) === step) session.manualEditChains.delete(nodeId);
+};
+
+/** Unless the user has typed on. */
+const replaceText = (nodeId: string, typed: string, text: string): void => {
+  const card = appStore.getState().nodes.get(nodeId);
+  if (card?.userMessage === typed && text !== typed) showText(card, text);
+};
+
+const showText = (card: Card, userMessage: string): void =>
+  appStore.setState(({ nodes }) => ({ nodes: new Map(nodes).set(card.id, { ...card, userMessage }) }));
