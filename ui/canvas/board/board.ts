@@ -1,0 +1,187 @@
+import type { NodeChange } from "@xyflow/react";
+import { createStore, type StoreApi } from "zustand";
+import { isSameData } from "#engine/shared/plain-data.ts";
+import type { Position, Size } from "#engine/store/records/workspace-state.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { savePosition } from "#ui/store/editing/card-geometry.ts";
+import { canvasInteraction } from "#ui/store/small-stores/canvas-interaction.ts";
+import { boardCardsOf, concernsBoard } from "./cards/board-cards.ts";
+import { type BoardEdge, buildBoardEdges } from "./cards/board-edges.ts";
+import {
+  applyNodeChanges,
+  type BoardNode,
+  type BoardNodes,
+  buildBoardNodes,
+  type HeldCard,
+  hasOutgrownItsRoom,
+  isSameList,
+} from "./cards/board-nodes.ts";
+import { chooseDrawnArea, chooseMounted } from "./cards/cards-in-sight.ts";
+import { Camera, type ViewportHolder } from "./view/camera.ts";
+import { type Rect, rectContains, toCanvasPoint, type Viewport } from "./view/view-geometry.ts";
+
+export interface BoardState {
+  readonly nodes: BoardNodes;
+  readonly edges: readonly BoardEdge[];
+  /** The cards that are on the page. The canvas component knows of no others. */
+  readonly mounted: readonly BoardNode[];
+  /** Null until a canvas that is seen for the first time has been fitted. */
+  readonly viewport: Viewport | null;
+  readonly size: Size | null;
+  readonly drawnArea: Rect | null;
+  /** The card that the app wants brought into view. */
+  readonly requestedId: string | null;
+}
+
+/** Why a card must stay on the page wherever the view goes: a finger, by its pointer id, the mouse, or the focus. */
+type Keeper = number | "mouse" | "focus";
+
+/** How many cards one frame may put on the page. A moving view has little time to spare. */
+const mountsPerFrame = { moving: 1, resting: 8 };
+
+/** One canvas as it is shown: where its cards are, which of them are on the page, and the view on them. */
+export class Board {
+  readonly canvasId: string;
+  readonly camera: Camera;
+  readonly store: StoreApi<BoardState>;
+  readonly #kept = new Map<Keeper, string>();
+  #cards = boardCardsOf(appStore.getState());
+  #drag: (HeldCard & { readonly start: Position }) | null = null;
+  #frame: number | null = null;
+  #hasMoved = false;
+
+  constructor(canvasId: string, viewport: Viewport | null, holder: ViewportHolder) {
+    this.canvasId = canvasId;
+    this.camera = new Camera(holder);
+    const empty = { nodes: new Map(), edges: [], mounted: [], size: null, drawnArea: null, requestedId: null };
+    this.store = createStore<BoardState>(() => ({ ...empty, viewport }));
+  }
+
+  /** Shows the app's cards until the answered function is called. */
+  follow(): () => void {
+    this.#readCards();
+    const unsubscribe = appStore.subscribe((state, before) => {
+      if (state.currentCanvasId === this.canvasId && concernsBoard(state, before)) this.#readCards();
+    });
+    return () => {
+      unsubscribe();
+      this.camera.stop();
+      if (this.#frame !== null) cancelAnimationFrame(this.#frame);
+      this.#frame = null;
+    };
+  }
+
+  viewportChanged(viewport: Viewport): void {
+    this.#hasMoved = true;
+    this.#look({ viewport });
+  }
+
+  sizeChanged(size: Size): void {
+    if (!isSameData(size, this.store.getState().size)) this.#look({ size });
+  }
+
+  nodesChanged(changes: readonly NodeChange[]): void {
+    const nodes = applyNodeChanges(this.store.getState().nodes, changes);
+    const concernsOthers = changes.some(({ id }) => {
+      const node = nodes.get(id);
+      return id === canvasInteraction.resizingNodeId || (node && hasOutgrownItsRoom(nodes, node));
+    });
+    this.#show({ nodes: concernsOthers ? this.#build(nodes) : nodes });
+  }
+
+  /** The topmost card at a point of the board, be it on the page or a tile. */
+  cardAt(point: Position): string | null {
+    const { nodes, viewport } = this.store.getState();
+    if (!viewport) return null;
+    const spot = { ...toCanvasPoint(point, viewport), width: 0, height: 0 };
+    return [...nodes.values()].findLast(({ rect }) => rectContains(rect, spot))?.id ?? null;
+  }
+
+  keep(keeper: Keeper, nodeId: string | null): void {
+    if ((this.#kept.get(keeper) ?? null) === nodeId) return;
+    if (nodeId === null) this.#kept.delete(keeper);
+    else this.#kept.set(keeper, nodeId);
+    this.#show({});
+  }
+
+  /** `isLifted` shows the card raised, as after a long press. */
+  beginDrag(id: string, isLifted: boolean): void {
+    const { nodes } = this.store.getState();
+    const start = nodes.get(id)?.position;
+    if (!start) return;
+    this.#drag = { id, isLifted, start };
+    this.#show({ nodes: this.#build(nodes) });
+  }
+
+  dragBy(dx: number, dy: number): void {
+    if (!this.#drag) return;
+    const { id, start } = this.#drag;
+    this.nodesChanged([{ type: "position", id, position: { x: start.x + dx, y: start.y + dy } }]);
+  }
+
+  /** Saves the dragged card where it is. */
+  endDrag(): void {
+    const node = this.#drag && this.store.getState().nodes.get(this.#drag.id);
+    if (node) void savePosition(node.id, node.position.x, node.position.y, this.#drag?.start);
+    this.#letGo();
+  }
+
+  cancelDrag(): void {
+    this.dragBy(0, 0);
+    this.#letGo();
+  }
+
+  #letGo(): void {
+    this.#drag = null;
+    this.#show({ nodes: this.#build(this.store.getState().nodes) });
+  }
+
+  #readCards(): void {
+    const app = appStore.getState();
+    const request = app.canvasFocusRequest;
+    this.#cards = boardCardsOf(app);
+    this.#show({
+      nodes: this.#build(this.store.getState().nodes),
+      edges: buildBoardEdges(this.#cards),
+      requestedId: request?.canvasId === this.canvasId ? request.nodeId : null,
+    });
+  }
+
+  #build(previous: BoardNodes): BoardNodes {
+    return buildBoardNodes(this.#cards, previous, this.#held());
+  }
+
+  #held(): HeldCard | null {
+    const { resizingNodeId } = canvasInteraction;
+    return this.#drag ?? (resizingNodeId === null ? null : { id: resizingNodeId, isLifted: false });
+  }
+
+  /** Runs for every step of a pan, so it leaves all that depends on the number of cards to the frame. */
+  #look(change: Partial<Pick<BoardState, "viewport" | "size">>): void {
+    const { viewport, size, drawnArea } = { ...this.store.getState(), ...change };
+    this.store.setState({ ...change, drawnArea: viewport && size && chooseDrawnArea(drawnArea, viewport, size) });
+    this.#mountInNextFrame();
+  }
+
+  #show(change: Partial<BoardState>, mountsAtMost = 0): void {
+    const state = { ...this.store.getState(), ...change };
+    const keptIds = new Set([
+      this.#cards.selectedId,
+      state.requestedId,
+      this.#held()?.id ?? null,
+      ...this.#kept.values(),
+    ]);
+    const { mounted, isComplete } = chooseMounted(state, keptIds, mountsAtMost);
+    this.store.setState(isSameList(mounted, state.mounted) ? change : { ...change, mounted });
+    if (!isComplete) this.#mountInNextFrame();
+  }
+
+  #mountInNextFrame(): void {
+    this.#frame ??= requestAnimationFrame(() => {
+      const pace = this.#hasMoved ? "moving" : "resting";
+      this.#frame = null;
+      this.#hasMoved = false;
+      this.#show({}, mountsPerFrame[pace]);
+    });
+  }
+}

@@ -1,0 +1,164 @@
+import {
+  Background,
+  ReactFlow,
+  type ReactFlowProps,
+  ReactFlowProvider,
+  useReactFlow,
+  useViewportStore,
+  ViewportPortal,
+} from "@xyflow/react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useStore } from "zustand";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { isIos } from "#ui/shared/layout/layout-queries.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { selectNode } from "#ui/store/canvases/open-canvas.ts";
+import { CardZoomContext, cardZoomAt } from "../card/card-zoom-context.ts";
+import { TurnCard } from "../card/turn-card.tsx";
+import { Board } from "./board.ts";
+import { type BoardLayout, clearsSelection, useBoardLayout } from "./board-layout.ts";
+import type { BoardNode } from "./cards/board-nodes.ts";
+import { IosEdgeOverlay } from "./drawing/ios-edge-overlay.tsx";
+import { LinesAndTiles } from "./drawing/lines-and-tiles.tsx";
+import { BoardMinimap } from "./furniture/board-minimap.tsx";
+import { StatusPanel } from "./furniture/status-panel.tsx";
+import { ZoomControls } from "./furniture/zoom-controls.tsx";
+import { pointedCard } from "./gestures/board-targets.ts";
+import { listenToMouseAndKeys } from "./gestures/mouse-and-keys.ts";
+import { listenToFingers } from "./gestures/touch-gestures.ts";
+import { type OpenCardListeners, openCard } from "./open-card.ts";
+import { fitOnFirstShow, keepCardsInSight, serveFocusRequests } from "./view/fits.ts";
+import { maxZoom, minZoom, type Viewport } from "./view/view-geometry.ts";
+import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts";
+import "./canvas-board.css";
+
+type OpenCard = (nodeId: string) => void;
+
+export const canvasNodeTypes = { turn: TurnCard };
+
+/** The open canvas: its cards as a tree that can be panned, zoomed and rearranged. */
+export const CanvasBoard = (listeners: OpenCardListeners) => {
+  const canvasId = useAppStore((state) => state.currentCanvasId);
+  if (canvasId === null) return null;
+  return (
+    <ReactFlowProvider key={canvasId}>
+      <BoardView canvasId={canvasId} {...listeners} />
+    </ReactFlowProvider>
+  );
+};
+
+const BoardView = ({ canvasId, ...listeners }: OpenCardListeners & { readonly canvasId: string }) => {
+  const { t } = useLanguage();
+  const layout = useBoardLayout();
+  const [storedViewport] = useState(() => readStoredViewport(canvasId));
+  const board = useBoard(canvasId, storedViewport, layout);
+  const open = useOpenCard(canvasId, layout, listeners);
+  const element = useGestures(board, layout, open);
+  const handlers = useMemo(() => componentHandlers(board, layout, open), [board, layout, open]);
+  const mounted = useStore(board.store, (state) => state.mounted);
+  const zoom = useStore(board.store, ({ viewport }) => viewport && cardZoomAt(viewport.zoom));
+
+  return (
+    <div ref={element} className="canvas-board" data-zoom={zoom}>
+      <CardZoomContext value={zoom ?? "near"}>
+        <ReactFlow
+          {...componentSettings}
+          {...handlers}
+          aria-label={t("画布", "Canvas")}
+          nodes={mounted as BoardNode[]}
+          defaultViewport={storedViewport ?? undefined}
+          nodesDraggable={!layout.hasTouchGestures}
+          panOnScroll={layout.isApp}
+          zoomOnScroll={!layout.isApp}
+          zoomOnDoubleClick={layout.isApp && !layout.isTablet}
+        >
+          {isIos ? (
+            <IosEdgeOverlay board={board} />
+          ) : (
+            <ViewportPortal>
+              <svg className="canvas-drawing" aria-hidden="true">
+                <LinesAndTiles board={board} animatesLines />
+              </svg>
+            </ViewportPortal>
+          )}
+          {zoom !== "map" && <Background gap={24} size={1.5} color="var(--canvas-grid)" />}
+        </ReactFlow>
+      </CardZoomContext>
+      {!layout.isMobileLayout && <BoardMinimap board={board} />}
+      <ZoomControls board={board} />
+      <StatusPanel board={board} />
+    </div>
+  );
+};
+
+/** The component pans, zooms, measures, drags and resizes. Selection, keys and lines are the board's. */
+const componentSettings = {
+  nodeTypes: canvasNodeTypes,
+  minZoom,
+  maxZoom,
+  nodeDragThreshold: 3,
+  nodesConnectable: false,
+  elementsSelectable: false,
+  disableKeyboardA11y: true,
+  deleteKeyCode: null,
+  selectionKeyCode: null,
+  multiSelectionKeyCode: null,
+  panActivationKeyCode: null,
+  proOptions: { hideAttribution: true },
+} satisfies ReactFlowProps<BoardNode>;
+
+const componentHandlers = (board: Board, layout: BoardLayout, open: OpenCard): ReactFlowProps<BoardNode> => ({
+  onViewportChange: (viewport) => board.viewportChanged(viewport),
+  onNodesChange: (changes) => board.nodesChanged(changes.toArray()),
+  onNodeDragStart: (_, { id }) => board.beginDrag(id, false),
+  onNodeDragStop: () => board.endDrag(),
+  onNodeClick: (_, { id }) => open(id),
+  onPaneClick: (click) => {
+    const tileId = pointedCard(board, click);
+    if (tileId !== null) open(tileId);
+    else if (clearsSelection(layout, click.detail)) selectNode(null);
+  },
+});
+
+const useBoard = (canvasId: string, storedViewport: Viewport | null, { isApp }: BoardLayout): Board => {
+  const component = useReactFlow();
+  const [board] = useState(() => new Board(canvasId, storedViewport, component));
+  const width = useViewportStore((state) => state.width);
+  const height = useViewportStore((state) => state.height);
+
+  useLayoutEffect(() => {
+    const ends = [board.follow(), rememberViewport(board), fitOnFirstShow(board), serveFocusRequests(board)];
+    if (isApp && !storedViewport) ends.push(keepCardsInSight(board));
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [board, isApp, storedViewport]);
+
+  useLayoutEffect(() => {
+    if (width > 0 && height > 0) board.sizeChanged({ width, height });
+  }, [board, width, height]);
+  return board;
+};
+
+/** The same function whatever the shell hands in, so that no gesture is cut off by a render of the shell. */
+const useOpenCard = (canvasId: string, layout: BoardLayout, listeners: OpenCardListeners): OpenCard => {
+  const latest = useRef(listeners);
+  useLayoutEffect(() => {
+    latest.current = listeners;
+  });
+  return useCallback((nodeId) => openCard({ canvasId, nodeId }, layout, latest.current), [canvasId, layout]);
+};
+
+const useGestures = (board: Board, { hasTouchGestures, isApp }: BoardLayout, open: OpenCard) => {
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!element.current) return undefined;
+    const endMouse = listenToMouseAndKeys(element.current, board, open, !isApp);
+    const endFingers = hasTouchGestures ? listenToFingers(element.current, board, open) : null;
+    return () => {
+      endMouse();
+      endFingers?.();
+    };
+  }, [board, hasTouchGestures, isApp, open]);
+  return element;
+};

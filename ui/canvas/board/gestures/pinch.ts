@@ -1,0 +1,76 @@
+import type { Position } from "#engine/store/records/workspace-state.ts";
+import type { Camera } from "../view/camera.ts";
+import { distanceBetween, type Viewport, zoomAbout } from "../view/view-geometry.ts";
+import { pointIn } from "./board-targets.ts";
+import { swallowGhostClick } from "./ghost-click.ts";
+
+interface Spread {
+  readonly distance: number;
+  readonly middle: Position;
+}
+
+/** The first two fingers and the view, as they were when the number of fingers last changed. */
+interface PinchBaseline extends Spread {
+  readonly viewport: Viewport;
+}
+
+/**
+ * Two fingers zoom and carry the canvas. It follows pointers, not touches: the board can capture those, while the
+ * touches of an element that leaves the page are never heard of again.
+ */
+export class Pinch {
+  readonly #element: HTMLElement;
+  readonly #camera: Camera;
+  readonly #fingers = new Map<number, Position>();
+  #baseline: PinchBaseline | null = null;
+  #isActive = false;
+
+  constructor(element: HTMLElement, camera: Camera) {
+    this.#element = element;
+    this.#camera = camera;
+  }
+
+  /** From the second finger until the last one has left. */
+  get isActive(): boolean {
+    return this.#isActive;
+  }
+
+  down(event: PointerEvent): void {
+    // The first finger: whatever is still noted was lifted unseen.
+    if (event.isPrimary) this.#fingers.clear();
+    this.#fingers.set(event.pointerId, pointIn(this.#element, event));
+    this.#isActive = this.#fingers.size > 1;
+    if (this.#isActive) for (const pointerId of this.#fingers.keys()) this.#element.setPointerCapture(pointerId);
+    this.#takeBaseline();
+  }
+
+  move(event: PointerEvent): void {
+    if (!this.#fingers.has(event.pointerId)) return;
+    this.#fingers.set(event.pointerId, pointIn(this.#element, event));
+    const now = this.#spread();
+    if (!now || !this.#baseline) return;
+    const { viewport, distance, middle } = this.#baseline;
+    this.#camera.jumpTo(zoomAbout(viewport, (viewport.zoom * now.distance) / distance, middle, now.middle));
+  }
+
+  up({ pointerId }: PointerEvent): void {
+    if (!this.#fingers.delete(pointerId) || !this.#isActive) return;
+    swallowGhostClick(document);
+    this.#isActive = this.#fingers.size > 0;
+    this.#takeBaseline();
+  }
+
+  #takeBaseline(): void {
+    const spread = this.#spread();
+    this.#baseline = spread && { ...spread, viewport: this.#camera.viewport };
+  }
+
+  #spread(): Spread | null {
+    const [one, other] = this.#fingers.values();
+    if (!one || !other) return null;
+    return {
+      distance: Math.max(1, distanceBetween(one, other)),
+      middle: { x: (one.x + other.x) / 2, y: (one.y + other.y) / 2 },
+    };
+  }
+}

@@ -1,0 +1,84 @@
+import { appStore } from "#ui/store/app-store.ts";
+import type { Board, BoardState } from "../board.ts";
+import { type BoardNodes, boundsOf } from "../cards/board-nodes.ts";
+import { fittedTo, type Rect, rectsOverlap, shownArea, type Viewport } from "./view-geometry.ts";
+
+const paddingAroundAll = 0.15;
+const paddingAroundOne = 0.2;
+
+export const viewOfAllCards = ({ nodes, size }: BoardState): Viewport | null => {
+  const bounds = boundsOf(nodes);
+  return bounds && size && fittedTo(bounds, size, paddingAroundAll);
+};
+
+export const showCard = ({ store, camera }: Board, nodeId: string): void => {
+  const { nodes, size } = store.getState();
+  const node = nodes.get(nodeId);
+  if (node && size) camera.jumpTo(fittedTo(node.rect, size, paddingAroundOne));
+};
+
+export const anyCardVisible = (nodes: BoardNodes, area: Rect): boolean =>
+  [...nodes.values()].some(({ rect }) => rectsOverlap(rect, area));
+
+/** Gives a canvas that is seen for the first time its view: all cards, as soon as they are measured. */
+export const fitOnFirstShow = (board: Board): (() => void) =>
+  inFrameWhen(
+    board,
+    (state) => !state.viewport && isLaidOut(state),
+    (state) => {
+      const viewport = viewOfAllCards(state);
+      if (viewport) board.camera.jumpTo(viewport);
+    },
+  );
+
+/** Looks once for each size of the board whether any card is left to see, as after turning the phone. */
+export const keepCardsInSight = (board: Board): (() => void) => {
+  let checkedSize: BoardState["size"] = null;
+  return inFrameWhen(
+    board,
+    (state) => state.viewport !== null && state.size !== checkedSize && isLaidOut(state),
+    ({ nodes, viewport, size }) => {
+      checkedSize = size;
+      if (!viewport || !size || anyCardVisible(nodes, shownArea(viewport, size))) return;
+      const all = [...nodes.values()];
+      const node = all.find(({ data }) => data.isSelected) ?? all.at(-1);
+      if (node) showCard(board, node.id);
+    },
+  );
+};
+
+/** Brings into view the card that the store asks for. The request waits until that card is on the board. */
+export const serveFocusRequests = (board: Board): (() => void) =>
+  inFrameWhen(
+    board,
+    (state) => state.requestedId !== null && state.nodes.has(state.requestedId) && isLaidOut(state),
+    ({ requestedId }) => {
+      if (requestedId !== null) showCard(board, requestedId);
+      appStore.setState({ canvasFocusRequest: null });
+    },
+  );
+
+const isLaidOut = ({ nodes, mounted, size }: BoardState): boolean =>
+  size !== null && nodes.size > 0 && mounted.every(({ measured }) => measured);
+
+/** Acts in the next frame, if it is still due then: by that time the cards have made room for each other. */
+const inFrameWhen = (
+  { store }: Board,
+  isDue: (state: BoardState) => boolean,
+  act: (state: BoardState) => void,
+): (() => void) => {
+  let frame: number | null = null;
+  const check = (): void => {
+    if (frame !== null || !isDue(store.getState())) return;
+    frame = requestAnimationFrame(() => {
+      frame = null;
+      if (isDue(store.getState())) act(store.getState());
+    });
+  };
+  const unsubscribe = store.subscribe(check);
+  check();
+  return () => {
+    unsubscribe();
+    if (frame !== null) cancelAnimationFrame(frame);
+  };
+};
