@@ -1,0 +1,13 @@
+import { memo } from "react";
+import { useCard } from "#ui/store/app-store.ts";
+import { AnswerMarkdown } from "../../answer/answer-markdown.tsx";
+import { isCompactionNotice } from "../../card/card-kinds.ts";
+import type { CardFacts } from "../card-selectors.ts";
+import { useShownText } from "./use-shown-text.ts";
+
+/** The one block that renders for every piece of a growing answer. */
+export const DetailAnswer = memo(({ card }: { readonly card: CardFacts }) => {
+  const assistantMessage = useCard(card.id)?.assistantMessage ?? "";
+  const text = useShownText(card, assistantMessage);
+  return <AnswerMarkdown text={text} subdued={isCompactionNotice({ ...card, assistantMessage })} />;
+});

@@ -1,0 +1,138 @@
+import { type CSSProperties, type MouseEvent, type Ref, useCallback, useEffect, useRef } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { mobileLayoutQuery, useMediaQuery } from "#ui/shared/layout/layout-queries.ts";
+import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
+import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { selectNode } from "#ui/store/canvases/open-canvas.ts";
+import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
+import { useChatRenderedSignal } from "../card/streaming-hooks.ts";
+import { DetailHeader } from "./detail-header.tsx";
+import { DetailMeta } from "./detail-meta.tsx";
+import { DetailPath } from "./detail-path.tsx";
+import { isTextSelected, liesIn, textFieldSelector } from "./event-targets.ts";
+import { type ShownCard, showsCard } from "./reading/card-opening.ts";
+import { cardIdAt, mostVisibleDetailCard } from "./reading/most-visible-card.ts";
+import { ReadingButtons } from "./reading/reading-buttons.tsx";
+import { type SentCardRequest, useCardOpening } from "./reading/use-card-opening.ts";
+import { useReadingPosition } from "./reading/use-reading-position.ts";
+import { ResizeHandle } from "./size/resize-handle.tsx";
+import { type ChangeFontSize, useFontSize, useFullScreen, usePreferredWidth } from "./size/use-detail-size.ts";
+import { clampSelectionToBlock } from "./touch/clamp-selection.ts";
+import { useSwipeToClose } from "./touch/use-swipe-to-close.ts";
+import "./card-detail-panel.css";
+
+export interface CardDetailPanelProps extends SentCardRequest {
+  /** The guide points at the canvas, and so leaves room for it wherever the window has some. */
+  readonly guideActive?: boolean;
+  readonly onClose: () => void;
+  /** Receives the element at the foot into which the composer renders itself. */
+  readonly composerHostRef: Ref<HTMLDivElement>;
+}
+
+/** One card in full, below the whole path that led to it. */
+export const CardDetailPanel = ({ followSentNode, onFollowSentNodeHandled, ...panel }: CardDetailPanelProps) => {
+  const { opening, selectInPlace } = useCardOpening({ followSentNode, onFollowSentNodeHandled });
+  return showsCard(opening) ? <OpenPanel {...panel} shown={opening} selectInPlace={selectInPlace} /> : null;
+};
+
+interface OpenPanelProps extends Omit<CardDetailPanelProps, keyof SentCardRequest> {
+  readonly shown: ShownCard;
+  readonly selectInPlace: (cardId: string) => void;
+}
+
+const roomForGuideQuery = "(min-width: 768px)";
+/** A click on these says nothing about having read. */
+const notReadingSelector = ".composer-shell, [data-mark-unread], [data-onboarding-close-detail]";
+const controlSelector = `button, a, select, [role="button"], dialog, ${textFieldSelector}`;
+
+const OpenPanel = ({ shown, selectInPlace, guideActive = false, onClose, composerHostRef }: OpenPanelProps) => {
+  const { t } = useLanguage();
+  const { cardId } = shown;
+  const panelRef = useRef<HTMLElement>(null);
+  const scrollerRef = useRef<HTMLElement>(null);
+
+  const isMobileLayout = useMediaQuery(mobileLayoutQuery);
+  const isBesideGuide = useMediaQuery(roomForGuideQuery) && guideActive;
+  const [isFullScreen, setFullScreen] = useFullScreen();
+  const isOverlay = isFullScreen || (isMobileLayout && !isBesideGuide);
+  const [width, setWidth] = usePreferredWidth();
+  const [fontSize, changeFontSize] = useFontSize();
+
+  const markRead = (target: EventTarget | null): void => {
+    const scroller = scrollerRef.current;
+    clearNewlyCompletedNode(cardIdAt(target) ?? (scroller && mostVisibleDetailCard(scroller)) ?? cardId);
+  };
+  const position = useReadingPosition(shown, scrollerRef, { selectInPlace, markRead, changeFontSize });
+  const onPageTurned = useCallback(() => position.current?.showFromStart(), [position]);
+
+  const onFontSize: ChangeFontSize = (change) => {
+    position.current?.release();
+    changeFontSize(change);
+  };
+
+  const goToParent = (parentId: string): void => {
+    position.current?.takeOver();
+    selectNode(parentId);
+  };
+
+  const close = (): void => {
+    setFullScreen(false);
+    onClose();
+  };
+
+  const onHistoryDoubleClick = ({ target }: MouseEvent): void => {
+    const nodeId = isFullScreen || isTextSelected() || liesIn(target, controlSelector) ? null : cardIdAt(target);
+    const canvasId = appStore.getState().currentCanvasId;
+    if (nodeId === null || canvasId === null) return;
+    selectInPlace(nodeId);
+    appStore.setState({ canvasFocusRequest: { canvasId, nodeId } });
+    if (isMobileLayout) onClose();
+  };
+
+  const hasAnswer = useAppStore(({ nodes }) => Boolean(nodes.get(cardId)?.assistantMessage));
+  useChatRenderedSignal(cardId, hasAnswer);
+  useSwipeToClose(panelRef, onClose);
+  useEffect(
+    () => (isPhonePlatform() && scrollerRef.current ? clampSelectionToBlock(scrollerRef.current) : undefined),
+    [],
+  );
+
+  return (
+    <aside
+      ref={panelRef}
+      className="node-detail"
+      aria-label={t("方框详情", "Card details")}
+      data-overlay={isOverlay || undefined}
+      data-beside-guide={isBesideGuide || undefined}
+      style={{ "--detail-width": `${width}px` } as CSSProperties}
+      onClickCapture={({ target }) => liesIn(target, notReadingSelector) || markRead(target)}
+    >
+      {/* Another card or layout ends a drag, with the handle that it began on. */}
+      {!isOverlay && <ResizeHandle key={`${cardId} ${isMobileLayout}`} onResize={setWidth} />}
+      <DetailHeader
+        cardId={cardId}
+        fontSize={fontSize}
+        fullScreen={isMobileLayout ? null : { isOn: isFullScreen, toggle: () => setFullScreen(!isFullScreen) }}
+        onFontSize={onFontSize}
+        onGoToParent={goToParent}
+        onClose={close}
+      />
+      <DetailMeta cardId={cardId} />
+      <div className="detail-body">
+        <section
+          ref={scrollerRef}
+          className="node-detail-scroll"
+          aria-label={t("对话", "Conversation")}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll only what can have the focus
+          tabIndex={0}
+          style={{ fontSize }}
+          onDoubleClick={onHistoryDoubleClick}
+        >
+          <DetailPath shown={shown} onPageTurned={onPageTurned} />
+        </section>
+        <ReadingButtons onGoTo={(edge) => position.current?.goTo(edge)} />
+      </div>
+      <div ref={composerHostRef} className="node-detail-composer" />
+    </aside>
+  );
+};

@@ -1,0 +1,36 @@
+import { useLanguage } from "#engine/language/use-language.ts";
+import { formatRelativeTime, formatTokenUsage } from "#ui/shared/text-formats.ts";
+import type { Provider } from "#ui/store/app-state.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { isClaudeCodeCard, isCodexCard } from "../card/card-kinds.ts";
+import { cardModelLabel } from "../card/card-labels.ts";
+import { ImageSearchMark } from "./blocks/image-search-status.tsx";
+import { type CardFacts, useCardFacts } from "./card-selectors.ts";
+import "./detail-header.css";
+
+/** The small print of the shown card: who answered, when, and for how many tokens. */
+export const DetailMeta = ({ cardId }: { readonly cardId: string }) => {
+  const { t, language } = useLanguage();
+  const card = useCardFacts(cardId);
+  const providers = useAppStore((state) => state.providers);
+  if (!card) return null;
+  const model = cardModelLabel(card, language);
+  const engine = engineLabel(card, providers);
+  const tokens = formatTokenUsage(card.usage);
+  return (
+    <p className="detail-meta">
+      {model && <b>{model}</b>}
+      <ImageSearchMark cardId={cardId} />
+      {engine && <span>{engine}</span>}
+      <span>{formatRelativeTime(card.createdAt)}</span>
+      {tokens && <span>{tokens}</span>}
+      {card.status === "cancelled" && <span className="detail-cancelled">{t("已取消", "Cancelled")}</span>}
+    </p>
+  );
+};
+
+const engineLabel = (card: CardFacts, providers: readonly Provider[]): string | undefined => {
+  if (isCodexCard(card)) return "Codex Agent";
+  if (isClaudeCodeCard(card)) return "Claude Code";
+  return providers.find(({ id }) => id === card.providerId)?.name;
+};

@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { toNodeView } from "#engine/store/records/record-views.ts";
+import { sampleNode } from "#engine/store/testing/sample-records.ts";
+import { nextOpening, noOpening, type OpeningState } from "./card-opening.ts";
+
+const stateOf = (selectedNodeId: string, cardIds = ["root", "leaf"]): OpeningState => ({
+  nodes: new Map(cardIds.map((id) => [id, toNodeView(sampleNode({ id }))])),
+  selectedNodeId,
+  detailTopRequest: null,
+});
+
+const leaf = nextOpening(noOpening, stateOf("leaf"), true);
+
+test("the panel goes with the canvas's selection, but not with the one that reading makes", () => {
+  expect(nextOpening(leaf, stateOf("root"), true)).toMatchObject({ cardId: "root", arrival: "selected" });
+  expect(nextOpening(leaf, stateOf("root"), false)).toBe(leaf);
+});
+
+test("a request waits for its card to be selected, and is met once", () => {
+  const detailTopRequest = { nodeId: "root", requestId: 1 };
+  expect(nextOpening(leaf, { ...stateOf("leaf"), detailTopRequest }, false)).toBe(leaf);
+  const asked = { ...stateOf("root"), detailTopRequest };
+  const root = nextOpening(leaf, asked, true);
+  expect(root).toMatchObject({ cardId: "root", arrival: "top" });
+  expect(nextOpening(root, asked, false)).toBe(root);
+  const back = nextOpening(root, { ...asked, selectedNodeId: "leaf" }, true);
+  expect(nextOpening(back, asked, true)).toMatchObject({ cardId: "root", arrival: "selected" });
+});
+
+test("a card that reading had selected can still be opened from the canvas", () => {
+  const asked = { ...stateOf("root"), detailTopRequest: { nodeId: "root", requestId: 1 } };
+  expect(nextOpening(leaf, asked, false)).toMatchObject({ cardId: "root", arrival: "top" });
+});
+
+test("a card that is gone makes way for the selected one, or for nothing", () => {
+  expect(nextOpening(leaf, stateOf("root", ["root"]), false).cardId).toBe("root");
+  expect(nextOpening(leaf, stateOf("root", []), false).cardId).toBeNull();
+});

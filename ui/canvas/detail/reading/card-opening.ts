@@ -1,0 +1,37 @@
+import type { AppState, DetailTopRequest } from "#ui/store/app-state.ts";
+import type { Arrival } from "./reading-position.ts";
+
+/** The card that the panel shows, and why. Each new object starts the view of the card afresh. */
+export interface CardOpening {
+  readonly cardId: string | null;
+  readonly arrival: Arrival;
+  /** The last request to show a card from its top that was met. */
+  readonly servedRequest: DetailTopRequest | null;
+}
+
+export interface ShownCard extends CardOpening {
+  readonly cardId: string;
+}
+
+export type OpeningState = Pick<AppState, "nodes" | "selectedNodeId" | "detailTopRequest">;
+
+export const noOpening: CardOpening = { cardId: null, arrival: "selected", servedRequest: null };
+
+export const showsCard = (opening: CardOpening): opening is ShownCard => opening.cardId !== null;
+
+/**
+ * What the panel shows in this state: the same opening while nothing asks for another. Reading selects the cards along
+ * the path, and the panel stays; only a selection `fromOutside` moves it.
+ */
+export const nextOpening = (opening: CardOpening, state: OpeningState, fromOutside: boolean): CardOpening => {
+  const { nodes, selectedNodeId, detailTopRequest } = state;
+  const request = detailTopRequest === opening.servedRequest ? null : detailTopRequest;
+  const present = (id: string | null): string | null => (id !== null && nodes.has(id) ? id : null);
+  // A card that reading has selected does not change the selection when it is opened; the request alone tells.
+  const wantsSelected = fromOutside || request?.nodeId === selectedNodeId;
+  const [selected, shown] = [present(selectedNodeId), present(opening.cardId)];
+  const cardId = wantsSelected ? (selected ?? shown) : (shown ?? selected);
+
+  if (request?.nodeId === cardId) return { cardId, arrival: "top", servedRequest: request };
+  return cardId === opening.cardId ? opening : { ...opening, cardId, arrival: "selected" };
+};

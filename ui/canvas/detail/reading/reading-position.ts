@@ -1,0 +1,214 @@
+import type { ScrollMemory } from "./scroll-memory.ts";
+import {
+  detailScrollTolerance,
+  hasSameSize,
+  isPinnedToBottom,
+  isScrollingDown,
+  isScrollingUp,
+  type ScrollMetrics,
+} from "./scroll-metrics.ts";
+
+/** The scroller, as far as the reading position needs it. */
+export interface ReadingView {
+  measure(): ScrollMetrics;
+  scrollTo(offset: number): void;
+  /** The offset at which the shown card's own block begins. */
+  cardOffset(): number;
+  /** Selects on the canvas the card that the reader has scrolled to. */
+  selectVisibleCard(): void;
+}
+
+/** Why a card is shown: it became the selected one, it was asked for from its top, or it was just sent. */
+export type Arrival = "selected" | "top" | "sent";
+
+/** What the view has to know of the shown card. That its text grows, it learns from its own size. */
+export interface CardProgress {
+  readonly isStreaming: boolean;
+  readonly mediaCount: number;
+  readonly isSearchingMedia: boolean;
+}
+
+export type Direction = "up" | "down";
+
+/**
+ * What the view is held to while sizes change: the growing answer, the end of one that is complete, the top of the
+ * card's block, or the offset at which the reader left it. Null once the view is the reader's alone.
+ */
+type Hold = "stream" | "end" | "card" | number | null;
+
+/** For so long after a wheel, a finger or a key, a scroll event counts as the reader's. */
+const userInputWindowMs = 250;
+
+/**
+ * Who moves the view of one opened card. It follows a growing answer until the reader scrolls away from the end, and
+ * again when they come back to it; pictures and formulas that arrive late move nothing that is being read.
+ */
+export class ReadingPosition {
+  readonly #cardId: string;
+  readonly #view: ReadingView;
+  readonly #memory: ScrollMemory;
+  readonly #now: () => number;
+  #progress: CardProgress;
+  #hold: Hold;
+  /** After the last move, whoever made it. */
+  #last: ScrollMetrics;
+  #inputDeadline = 0;
+  #isHeadingDown = false;
+  #touchY: number | null = null;
+
+  constructor(
+    card: { readonly id: string; readonly arrival: Arrival; readonly progress: CardProgress },
+    surroundings: { readonly view: ReadingView; readonly memory: ScrollMemory; readonly now: () => number },
+  ) {
+    this.#cardId = card.id;
+    this.#progress = card.progress;
+    this.#view = surroundings.view;
+    this.#memory = surroundings.memory;
+    this.#now = surroundings.now;
+    this.#last = this.#view.measure();
+
+    if (card.arrival === "top") this.#memory.detach(card.id, card.progress.isStreaming);
+    if (card.arrival === "sent") this.#memory.attach(card.id);
+    this.#hold = this.#firstHold(card.arrival);
+    this.resized();
+  }
+
+  #firstHold(arrival: Arrival): Hold {
+    if (arrival === "top") return "card";
+    if (arrival === "sent") return this.#holdAtEnd();
+    const follows = this.#progress.isStreaming && !this.#memory.isDetached(this.#cardId);
+    return this.#memory.offsetOf(this.#cardId) ?? (follows ? "stream" : "card");
+  }
+
+  /** The last words, the sources and the formulas of an answer are set after its stream has ended. */
+  #holdAtEnd(): Hold {
+    return this.#progress.isStreaming ? "stream" : "end";
+  }
+
+  /** The content or the scroller has another size. */
+  resized(): void {
+    const hold = this.#hold;
+    if (typeof hold === "number") this.#moveTo(hold);
+    else if (hold === "card") this.#moveTo(this.#view.cardOffset());
+    else if (hold !== null) this.#moveTo(this.#view.measure().scrollHeight);
+  }
+
+  progressed(progress: CardProgress): void {
+    const before = this.#progress;
+    this.#progress = progress;
+    const picturesCome =
+      progress.mediaCount > before.mediaCount || (progress.isSearchingMedia && !before.isSearchingMedia);
+    const waitsAtEnd = isPinnedToBottom(this.#last) && !this.#memory.isDetached(this.#cardId);
+    if (this.#hold === "stream" || (picturesCome && waitsAtEnd)) this.#hold = this.#holdAtEnd();
+    if (before.isStreaming && !progress.isStreaming) this.#memory.attach(this.#cardId);
+  }
+
+  /** The reader did something that may change the content under their eyes: only a growing answer still moves it. */
+  release(): void {
+    if (this.#hold !== "stream") this.#hold = null;
+  }
+
+  /** The reader wants to stay where they are, also while the answer grows. */
+  takeOver(): void {
+    if (this.#hold === "stream") this.#memory.detach(this.#cardId, true);
+    this.#hold = null;
+  }
+
+  /** A wheel, a key or a finger asks for a move. */
+  pushed(direction: Direction): void {
+    this.#expectScrolling(direction);
+    if (direction === "up") this.takeOver();
+    else this.release();
+  }
+
+  /** The scroll bar or the middle button is held: the view may go either way, and reaching the end counts. */
+  grabbed(): void {
+    this.#expectScrolling("down");
+    this.takeOver();
+  }
+
+  touchStarted(y: number): void {
+    this.release();
+    this.#isHeadingDown = false;
+    this.#touchY = y;
+  }
+
+  /** Answers whether the finger went far enough to scroll. */
+  touchMoved(y: number): boolean {
+    const travel = y - (this.#touchY ?? y);
+    this.#touchY = y;
+    const scrolls = Math.abs(travel) > detailScrollTolerance;
+    if (scrolls) this.pushed(travel < 0 ? "down" : "up");
+    return scrolls;
+  }
+
+  /** Text is being selected, which must neither run away nor change the selected card. */
+  textSelected(): void {
+    this.turnedAway();
+    this.takeOver();
+  }
+
+  /** The reader went to the composer. What its keyboard does to the view is not their scrolling. */
+  turnedAway(): void {
+    this.#inputDeadline = 0;
+    this.#isHeadingDown = false;
+  }
+
+  scrolled(): void {
+    const [before, now] = [this.#last, this.#view.measure()];
+    this.#last = now;
+    // Content that shrinks pulls the view up by itself. Nothing pushes it down, so that move counts at any size.
+    if (isScrollingUp(before, now) && hasSameSize(before, now)) this.takeOver();
+    if (isScrollingDown(before, now)) {
+      this.release();
+      if (this.#isHeadingDown && isPinnedToBottom(now)) this.#followAgain();
+    }
+    this.remember();
+
+    if (this.#now() >= this.#inputDeadline) return;
+    this.#inputDeadline = this.#now() + userInputWindowMs;
+    if (now.scrollTop !== before.scrollTop) this.#view.selectVisibleCard();
+  }
+
+  scrollEnded(): void {
+    this.#inputDeadline = 0;
+  }
+
+  goTo(edge: "top" | "bottom"): void {
+    if (edge === "top") this.showFromStart();
+    else {
+      this.release();
+      this.#followAgain();
+      this.#moveTo(this.#view.measure().scrollHeight);
+    }
+    this.#view.selectVisibleCard();
+    this.remember();
+  }
+
+  /** To the top of the content, as for another page of earlier turns. */
+  showFromStart(): void {
+    this.takeOver();
+    this.#moveTo(0);
+  }
+
+  /** While an offset is being restored the content may still be too short for it, and the stored one is the better. */
+  remember(): void {
+    if (typeof this.#hold !== "number") this.#memory.saveOffset(this.#cardId, this.#last.scrollTop);
+  }
+
+  #expectScrolling(direction: Direction): void {
+    this.#inputDeadline = this.#now() + userInputWindowMs;
+    this.#isHeadingDown = direction === "down";
+  }
+
+  #followAgain(): void {
+    if (!this.#progress.isStreaming) return;
+    this.#memory.attach(this.#cardId);
+    this.#hold = "stream";
+  }
+
+  #moveTo(offset: number): void {
+    this.#view.scrollTo(offset);
+    this.#last = this.#view.measure();
+  }
+}

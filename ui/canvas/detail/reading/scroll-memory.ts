@@ -1,0 +1,62 @@
+import type { pageStorage } from "#engine/shared/page-storage.ts";
+
+const offsetKey = (cardId: string): string => `mossferry.detailScroll.${cardId}`;
+const detachedKey = (cardId: string): string => `mossferry.detailScrollDetached.${cardId}`;
+/** The ids of the cards that have one of the two keys, the one read last at the end. */
+const rememberedKey = "mossferry.detailScrollCards";
+
+export const maxRememberedCards = 500;
+
+/** Where the reader left each card, and which cards' answers the view is not to follow. */
+export class ScrollMemory {
+  readonly #storage: typeof pageStorage;
+  /** Lasts as long as the page. Only a running answer's detachment is stored besides. */
+  readonly #detached = new Set<string>();
+  #newestCardId: string | null = null;
+
+  constructor(storage: typeof pageStorage) {
+    this.#storage = storage;
+  }
+
+  offsetOf(cardId: string): number | null {
+    const stored = this.#storage.getItem(offsetKey(cardId));
+    return stored && isOffset(Number(stored)) ? Number(stored) : null;
+  }
+
+  saveOffset(cardId: string, offset: number): void {
+    if (isOffset(offset)) this.#store(cardId, offsetKey(cardId), String(offset));
+  }
+
+  isDetached(cardId: string): boolean {
+    return this.#detached.has(cardId) || this.#storage.getItem(detachedKey(cardId)) === "1";
+  }
+
+  detach(cardId: string, isStreaming: boolean): void {
+    this.#detached.add(cardId);
+    if (isStreaming) this.#store(cardId, detachedKey(cardId), "1");
+  }
+
+  attach(cardId: string): void {
+    this.#detached.delete(cardId);
+    this.#storage.removeItem(detachedKey(cardId));
+  }
+
+  #store(cardId: string, key: string, value: string): void {
+    // Every scroll event comes by here, and nearly always for the same card.
+    if (cardId !== this.#newestCardId) this.#makeRoomFor(cardId);
+    this.#storage.setItem(key, value);
+  }
+
+  #makeRoomFor(cardId: string): void {
+    this.#newestCardId = cardId;
+    const others = this.#storage.getItem(rememberedKey)?.split(" ") ?? [];
+    const cardIds = [...others.filter((id) => id !== cardId), cardId];
+    for (const id of cardIds.slice(0, -maxRememberedCards)) {
+      this.#storage.removeItem(offsetKey(id));
+      this.#storage.removeItem(detachedKey(id));
+    }
+    this.#storage.setItem(rememberedKey, cardIds.slice(-maxRememberedCards).join(" "));
+  }
+}
+
+const isOffset = (value: number): boolean => Number.isFinite(value) && value >= 0;

@@ -1,0 +1,73 @@
+import { useEffect, useLayoutEffect, useState } from "react";
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
+import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { selectNode } from "#ui/store/canvases/open-canvas.ts";
+import { shouldFollowSentNode } from "#ui/store/card-choice.ts";
+import { writeOpenDetail } from "#ui/store/local-memory.ts";
+import type { SendResult } from "#ui/store/sending/send-types.ts";
+import { type CardOpening, nextOpening, noOpening } from "./card-opening.ts";
+
+export interface SentCardRequest {
+  /** A card just sent from the composer, to which the panel may move. */
+  readonly followSentNode?: SendResult | null;
+  readonly onFollowSentNodeHandled?: (nodeId: string) => void;
+}
+
+/** Which card the panel shows, and a way to select another on the canvas without the panel moving to it. */
+export const useCardOpening = ({
+  followSentNode: sentNode,
+  onFollowSentNodeHandled,
+}: SentCardRequest): { readonly opening: CardOpening; readonly selectInPlace: (cardId: string) => void } => {
+  const [{ openings, watchSelection, selectInPlace, openSent }] = useState(createOpenings);
+  const opening = useStore(openings);
+  useLayoutEffect(watchSelection, [watchSelection]);
+
+  const { cardId } = opening;
+  useEffect(() => {
+    if (cardId !== null) writeOpenDetail(appStore.getState().nodes.get(cardId)?.canvasId ?? null, cardId);
+  }, [cardId]);
+
+  const hasSentCard = useAppStore(({ nodes }) => Boolean(sentNode && nodes.has(sentNode.nodeId)));
+  useLayoutEffect(() => {
+    if (!sentNode) return;
+    const { currentCanvasId, selectedNodeId } = appStore.getState();
+    const follows = shouldFollowSentNode({ sentNode, currentCanvasId, currentSelectedNodeId: selectedNodeId });
+    if (follows && !hasSentCard) return;
+    if (follows) openSent(sentNode.nodeId);
+    onFollowSentNodeHandled?.(sentNode.nodeId);
+  }, [sentNode, hasSentCard, openSent, onFollowSentNodeHandled]);
+
+  return { opening, selectInPlace };
+};
+
+const createOpenings = () => {
+  const openings = createStore<CardOpening>(() => nextOpening(noOpening, appStore.getState(), true));
+  let seenSelection = appStore.getState().selectedNodeId;
+  let isSelectingInPlace = false;
+
+  const update = (): void => {
+    const state = appStore.getState();
+    const fromOutside = state.selectedNodeId !== seenSelection && !isSelectingInPlace;
+    seenSelection = state.selectedNodeId;
+    openings.setState((opening) => nextOpening(opening, state, fromOutside), true);
+  };
+
+  return {
+    openings,
+    watchSelection: (): (() => void) => {
+      update();
+      return appStore.subscribe(update);
+    },
+    selectInPlace: (cardId: string): void => {
+      if (cardId === appStore.getState().selectedNodeId) return;
+      isSelectingInPlace = true;
+      selectNode(cardId);
+      isSelectingInPlace = false;
+    },
+    openSent: (cardId: string): void => {
+      openings.setState({ cardId, arrival: "sent" });
+      selectNode(cardId);
+    },
+  };
+};

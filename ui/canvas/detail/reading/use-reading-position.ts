@@ -1,0 +1,91 @@
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { pageStorage } from "#engine/shared/page-storage.ts";
+import { responseMediaFromSources } from "#engine/store/records/response-media.ts";
+import type { AppState } from "#ui/store/app-state.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { isTextSelected } from "../event-targets.ts";
+import type { ShownCard } from "./card-opening.ts";
+import { detailNodeSelector, mostVisibleDetailCard } from "./most-visible-card.ts";
+import { type CardProgress, ReadingPosition, type ReadingView } from "./reading-position.ts";
+import { ScrollMemory } from "./scroll-memory.ts";
+import { withoutBounce } from "./scroll-metrics.ts";
+import { type ReaderActions, trackDetailUserScroll } from "./track-user-scroll.ts";
+
+export interface ReadingActions extends ReaderActions {
+  selectInPlace(cardId: string): void;
+}
+
+const memory = new ScrollMemory(pageStorage);
+
+/**
+ * Binds a reading position to the scroller for each opening of a card. Growing text reaches it as a change of size, after
+ * the browser's own layout: no word that arrives renders the panel or forces a layout.
+ */
+export const useReadingPosition = (
+  shown: ShownCard,
+  scrollerRef: RefObject<HTMLElement | null>,
+  actions: ReadingActions,
+): RefObject<ReadingPosition | null> => {
+  const positionRef = useRef<ReadingPosition>(null);
+  const selectInPlace = useEffectEvent(actions.selectInPlace);
+  const markRead = useEffectEvent(actions.markRead);
+  const changeFontSize = useEffectEvent(actions.changeFontSize);
+
+  useLayoutEffect(() => {
+    const scroller = scrollerRef.current;
+    if (!scroller) return undefined;
+    const { cardId: id, arrival } = shown;
+    const position = new ReadingPosition(
+      { id, arrival, progress: progressOf(appStore.getState(), id) },
+      { view: viewOf(scroller, selectInPlace), memory, now: () => performance.now() },
+    );
+    positionRef.current = position;
+
+    const sizes = new ResizeObserver(() => position.resized());
+    for (const element of [scroller, ...scroller.children]) sizes.observe(element);
+    const stopTracking = trackDetailUserScroll(scroller, position, { markRead, changeFontSize });
+    const stopWatching = appStore.subscribe((state, before) => {
+      if (hasProgressed(before, state, id)) position.progressed(progressOf(state, id));
+    });
+    return () => {
+      sizes.disconnect();
+      stopTracking();
+      stopWatching();
+      position.remember();
+    };
+  }, [shown, scrollerRef]);
+
+  return positionRef;
+};
+
+const viewOf = (scroller: HTMLElement, selectInPlace: (cardId: string) => void): ReadingView => ({
+  measure: () => withoutBounce(scroller),
+  scrollTo: (offset) => {
+    scroller.scrollTop = offset;
+  },
+  cardOffset: () => {
+    const blocks = scroller.querySelectorAll(detailNodeSelector);
+    const block = blocks.length > 0 ? blocks.item(blocks.length - 1) : scroller;
+    const airAbove = Number.parseFloat(getComputedStyle(scroller).paddingTop);
+    return scroller.scrollTop + block.getBoundingClientRect().top - scroller.getBoundingClientRect().top - airAbove;
+  },
+  selectVisibleCard: () => {
+    const cardId = isTextSelected() ? null : mostVisibleDetailCard(scroller);
+    if (cardId !== null) selectInPlace(cardId);
+  },
+});
+
+const hasProgressed = (before: AppState, now: AppState, cardId: string): boolean => {
+  const [cardBefore, card] = [before.nodes.get(cardId), now.nodes.get(cardId)];
+  return (
+    cardBefore?.status !== card?.status ||
+    cardBefore?.sources !== card?.sources ||
+    before.mediaSearchStatusByNodeId !== now.mediaSearchStatusByNodeId
+  );
+};
+
+const progressOf = ({ nodes, mediaSearchStatusByNodeId }: AppState, cardId: string): CardProgress => ({
+  isStreaming: nodes.get(cardId)?.status === "streaming",
+  mediaCount: responseMediaFromSources(nodes.get(cardId)?.sources).length,
+  isSearchingMedia: mediaSearchStatusByNodeId.get(cardId)?.status === "searching",
+});

@@ -1,0 +1,66 @@
+import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { visibleHeight } from "#ui/shared/viewport.ts";
+import { liesIn, textFieldSelector } from "../event-targets.ts";
+
+/** The window without a keyboard, and where the element stood in it. */
+interface Measurement {
+  readonly height: number;
+  readonly width: number;
+  readonly restingTop: number;
+}
+
+/** A change of width beyond this is a turn of the phone. */
+const rotationWidth = 80;
+/** A loss of height beyond this is a keyboard. */
+const keyboardHeight = 100;
+const restingGap = 12;
+
+/** Keeps an element that floats at the foot of its parent where it was, while the soft keyboard is open. */
+export const useAboveKeyboard = <Floating extends HTMLElement>(): {
+  readonly ref: RefObject<Floating | null>;
+  readonly style: CSSProperties | undefined;
+} => {
+  const ref = useRef<Floating>(null);
+  const [pinnedTop, setPinnedTop] = useState<number | null>(null);
+  useLayoutEffect(() => {
+    const element = ref.current;
+    return element?.parentElement ? watchKeyboard(element, element.parentElement, setPinnedTop) : undefined;
+  }, []);
+  return { ref, style: pinnedTop === null ? undefined : { top: pinnedTop, bottom: "auto" } };
+};
+
+const watchKeyboard = (element: HTMLElement, parent: HTMLElement, pin: (top: number | null) => void): (() => void) => {
+  const measure = (): Measurement => ({
+    height: visibleHeight(),
+    width: window.innerWidth,
+    restingTop: parent.clientHeight - element.offsetHeight - restingGap,
+  });
+  let measured = measure();
+  let frame = 0;
+
+  const evaluate = (): void => {
+    const isTurned = Math.abs(window.innerWidth - measured.width) > rotationWidth;
+    const isKeyboardOpen = !isTurned && visibleHeight() < measured.height - keyboardHeight;
+    pin(isKeyboardOpen ? measured.restingTop : null);
+    // With the focus in a field, a keyboard may be half way in.
+    if (isTurned || (!isKeyboardOpen && !liesIn(document.activeElement, textFieldSelector))) measured = measure();
+  };
+  const evaluateOnceFocusHasMoved = (): void => {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(evaluate);
+  };
+
+  const sizes = new ResizeObserver(evaluate);
+  sizes.observe(parent);
+  const listening = new AbortController();
+  const { signal } = listening;
+  window.addEventListener("resize", evaluate, { signal });
+  window.visualViewport?.addEventListener("resize", evaluate, { signal });
+  document.addEventListener("focusin", evaluate, { signal });
+  document.addEventListener("focusout", evaluateOnceFocusHasMoved, { signal });
+  return () => {
+    sizes.disconnect();
+    listening.abort();
+    cancelAnimationFrame(frame);
+  };
+};
