@@ -2,21 +2,16 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { Profiler } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
-import { type Canvas, type Card, initialAppState } from "#ui/store/app-state.ts";
+import { toNodeView } from "#engine/store/records/record-views.ts";
+import { sampleNode } from "#engine/store/testing/sample-records.ts";
+import { type Canvas, initialAppState } from "#ui/store/app-state.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { renewStoreSession } from "#ui/store/store-session.ts";
 import { applyDelta } from "#ui/store/streaming/stream-events.ts";
 import { idleSync, installScriptedEngine, pass } from "../account/testing/scripted-engine.ts";
 import { Sidebar, type SidebarProps } from "./sidebar.tsx";
 
-const card = {
-  id: "tide",
-  canvasId: "ferry",
-  parentId: null,
-  status: "streaming",
-  assistantMessage: "",
-  reasoningMessage: "",
-} as Card;
+const card = toNodeView(sampleNode({ id: "tide", canvasId: "ferry", status: "streaming", assistantMessage: "" }));
 const onClose = vi.fn();
 const onOpenCard = vi.fn();
 const onRender = vi.fn();
@@ -26,7 +21,7 @@ let engine: ReturnType<typeof installScriptedEngine>;
 beforeEach(() => {
   engine = installScriptedEngine();
   vi.clearAllMocks();
-  const node = { tree: async () => [card], deletedIds: async () => [] };
+  const node = { tree: async () => [card] };
   Object.assign(api, { node, canvas: { delete: deleteInEngine } });
   localStorage.clear();
   resizeWindow(1000, 800);
