@@ -37,6 +37,3 @@ export const spaceAboveAnchor = ({ anchorTop, viewportTop, gap = 8, margin = 8 }
   const space = Math.floor(anchorTop - viewportTop - gap - margin);
   return Number.isFinite(space) ? Math.max(0, space) : 0;
 };
-
-export const isDesktopLayout = (platform: string | undefined, isMobileLayout: boolean): boolean =>
-  !isMobileLayout && platform !== "android" && platform !== "ios" && platform !== "mobile";
