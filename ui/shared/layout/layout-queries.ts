@@ -28,6 +28,3 @@ const watchQuery = (query: string) => {
     },
   };
 };
-
-/** The widest the detail panel may be on Android, so that some of the canvas stays beside it. */
-export const androidDetailMaxWidth = (windowWidth: number): number => Math.max(320, windowWidth - 240);
