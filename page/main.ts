@@ -15,4 +15,9 @@ const markPlatform = ({ name, native }: Platform): void => {
 
 startLanguage();
 markPlatform(currentPlatform);
-bootApp(currentPlatform).catch(startupErrorScreen);
+
+// Fetched while the engine opens its database, and after the mark, by which its layouts are chosen.
+const interfaceCode = import("#ui/shell/root/mount.tsx");
+// Its failure is the start's, and is told when the start comes to it.
+interfaceCode.catch(() => undefined);
+bootApp(currentPlatform, async () => (await interfaceCode).mountInterface()).catch(startupErrorScreen);

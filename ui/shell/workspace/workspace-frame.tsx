@@ -35,6 +35,7 @@ export const WorkspaceFrame = () => {
       <EdgeControls {...panels} />
       <Sidebar
         key={layout.drawer ? "drawer" : "inline"}
+        drawer={layout.drawer}
         mobileOpen={layout.drawerOpen}
         inlineHidden={!layout.drawer && !layout.listVisible}
         resizable={!layout.mobile}
