@@ -17,7 +17,7 @@ export interface ThemeStore {
 }
 
 export interface ThemeStoreOptions {
-  readonly storage: typeof pageStorage;
+  readonly storage: Pick<typeof pageStorage, "getItem" | "setItem">;
   /** Matches while the device is dark. */
   readonly media: Pick<MediaQueryList, "matches" | "addEventListener" | "removeEventListener">;
   readonly apply: (snapshot: ThemeSnapshot) => void;
