@@ -1,0 +1,34 @@
+import { memo } from "react";
+import { clipUnits } from "#engine/shared/clip-text.ts";
+import { useTypesetter } from "./typesetter-loader.ts";
+import "./answer-markdown.css";
+
+interface AnswerMarkdownProps {
+  readonly text: string;
+  /** The text stands inside a card on the canvas. */
+  readonly cardPreview?: boolean;
+  /** The text is a notice, not an answer, and takes the quieter look. */
+  readonly subdued?: boolean;
+}
+
+/** Enough to fill a screen for the moment that the typesetter takes to load. */
+const waitingLength = 3_000;
+
+/**
+ * Markdown with tables and formulas, set for reading. A long text appears from its top within a few frames, and of a
+ * growing one only the end is set anew.
+ */
+export const AnswerMarkdown = memo(({ text, cardPreview = false, subdued = false }: AnswerMarkdownProps) => {
+  const typesetter = useTypesetter();
+  return (
+    <div className={subdued ? "markdown-body compaction-notice" : "markdown-body"}>
+      {typesetter === "loading" ? (
+        <p className="markdown-source is-waiting">{clipUnits(text, waitingLength)}</p>
+      ) : typesetter === "failed" ? (
+        <p className="markdown-source">{text}</p>
+      ) : (
+        <typesetter.TypesetAnswer text={text} cardPreview={cardPreview} />
+      )}
+    </div>
+  );
+});

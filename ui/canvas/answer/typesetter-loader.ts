@@ -1,0 +1,41 @@
+import { useEffect } from "react";
+import { createStore, useStore } from "zustand";
+import { keepSuccess, nextTask } from "#engine/shared/async.ts";
+
+type Typesetter = typeof import("./views/typeset-answer.tsx");
+
+const typesetterStore = createStore<{ readonly state: Typesetter | "loading" | "failed" }>(() => ({
+  state: "loading",
+}));
+
+/** The markdown parser, the formula library and their views, which are too heavy for the page's start. */
+export const useTypesetter = (): Typesetter | "loading" | "failed" => {
+  useEffect(loadTypesetter, []);
+  return useStore(typesetterStore, ({ state }) => state);
+};
+
+/** Long enough for a canvas that opens to be drawn first. */
+const preparationDelayMs = 300;
+let prepared = false;
+
+/** Loads it ahead of the first answer, so that nobody sees the wait. */
+export const prepareTypesetter = (): void => {
+  if (prepared) return;
+  prepared = true;
+  setTimeout(loadTypesetter, preparationDelayMs);
+};
+
+const loadTypesetter = (): void => void loadOnce().catch(() => {});
+
+const loadOnce = keepSuccess(async () => {
+  try {
+    // One after the other: starting both at once would hold up a slow phone noticeably.
+    await import("./views/formula-markup.ts").then(({ prepareFormulas }) => prepareFormulas());
+    await nextTask();
+    typesetterStore.setState({ state: await import("./views/typeset-answer.tsx") });
+  } catch (error) {
+    console.warn("The typesetter of answers could not be loaded", error);
+    typesetterStore.setState({ state: "failed" });
+    throw error;
+  }
+});

@@ -1,0 +1,114 @@
+import type { Image, ImageReference, Link, LinkReference, Resource } from "mdast";
+import { type MouseEvent, type ReactNode, use } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { normalizePublicHttpsUrl } from "#engine/shared/public-urls.ts";
+import { CardPreviewContext, ReferencesContext } from "./answer-context.ts";
+
+interface MarkdownLinkProps {
+  readonly link: Link | LinkReference;
+  readonly children: ReactNode;
+}
+
+/** A link that could run something, or leads nowhere, is its text alone. */
+export const MarkdownLink = ({ link, children }: MarkdownLinkProps) => {
+  const target = useTarget(link);
+  if (!target || !isSafeLinkTarget(target.url)) return children;
+  return (
+    <OutwardLink href={target.url} title={target.title ?? undefined}>
+      {children}
+    </OutwardLink>
+  );
+};
+
+interface MarkdownImageProps {
+  readonly image: Image | ImageReference;
+  readonly inLink: boolean;
+}
+
+/** Never loaded: the address of a picture could carry the conversation to a stranger. The reader may follow it. */
+export const MarkdownImage = ({ image, inLink }: MarkdownImageProps) => {
+  const { t } = useLanguage();
+  const url = normalizePublicHttpsUrl(useTarget(image)?.url);
+  const label = image.alt?.trim() || t("模型提供的媒体链接", "Model-provided media link");
+  if (!url) {
+    return <span className="markdown-media-blocked">{t("已拦截不安全的媒体链接", "Unsafe media link blocked")}</span>;
+  }
+  return inLink ? (
+    label
+  ) : (
+    <OutwardLink href={url} className="markdown-media-link">
+      {label}
+    </OutwardLink>
+  );
+};
+
+export const FootnoteCall = ({ identifier }: { readonly identifier: string }) => {
+  const { t } = useLanguage();
+  const { footnotes, idPrefix } = use(ReferencesContext);
+  const number = footnotes.findIndex((footnote) => footnote.identifier === identifier) + 1;
+  if (number === 0) return `[^${identifier}]`;
+  return (
+    <sup data-footnote-call={`${idPrefix}call-${number}`} tabIndex={-1}>
+      <FootnoteJump to={`${idPrefix}note-${number}`} label={t(`脚注 ${number}`, `Footnote ${number}`)}>
+        {number}
+      </FootnoteJump>
+    </sup>
+  );
+};
+
+interface FootnoteJumpProps {
+  /** The id of a footnote, or the mark of its calls. */
+  readonly to: string;
+  readonly label: string;
+  readonly children: ReactNode;
+}
+
+/** Moves the focus, and with it the view, without touching the page's address. In a card there is nowhere to go. */
+export const FootnoteJump = ({ to, label, children }: FootnoteJumpProps) => {
+  if (use(CardPreviewContext)) return children;
+  const jump = (event: MouseEvent): void => {
+    event.preventDefault();
+    document.querySelector<HTMLElement>(`[id="${to}"], [data-footnote-call="${to}"]`)?.focus();
+  };
+  return (
+    <a className="markdown-footnote-jump" href={`#${to}`} aria-label={label} onClick={jump}>
+      {children}
+    </a>
+  );
+};
+
+const useTarget = (node: Link | LinkReference | Image | ImageReference): Resource | undefined =>
+  "url" in node ? node : use(ReferencesContext).links.get(node.identifier);
+
+/** Whatever stands before a first colon counts as the scheme, since browsers skip blanks and control characters in it. */
+const isSafeLinkTarget = (url: string): boolean => {
+  const scheme = /^([^/?#:]*):/.exec(url)?.[1];
+  return scheme === undefined ? url !== "" : /^(?:https?|ircs?|mailto|xmpp)$/i.test(scheme);
+};
+
+interface OutwardLinkProps {
+  readonly href: string;
+  readonly title?: string | undefined;
+  readonly className?: string;
+  readonly children: ReactNode;
+}
+
+const OutwardLink = ({ href, className, ...link }: OutwardLinkProps) => {
+  const inCard = use(CardPreviewContext);
+  // A click that is kept from the card does not reach the shell either, which leads links out of the app.
+  const openAlone = (event: MouseEvent<HTMLAnchorElement>): void => {
+    event.preventDefault();
+    event.stopPropagation();
+    window.open(event.currentTarget.href, "_blank", "noopener,noreferrer");
+  };
+  return (
+    <a
+      {...link}
+      href={href}
+      className={inCard ? `${className ?? ""} nodrag nopan` : className}
+      target="_blank"
+      rel="noopener noreferrer"
+      onClick={inCard ? openAlone : undefined}
+    />
+  );
+};

@@ -1,0 +1,72 @@
+import { useMemo } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import type { Card } from "#ui/store/app-state.ts";
+import { isClaudeCodeCard, isCodexCard, isManualCard } from "../card-kinds.ts";
+import { cardModelLabel } from "../card-labels.ts";
+import type { TurnNodeData } from "../turn-node-data.ts";
+import { TurnStatusBadge } from "../turn-status-badge.tsx";
+import { CardActions } from "./card-actions.tsx";
+import "./card-header.css";
+
+interface CardHeaderProps {
+  readonly card: Card;
+  readonly marks: TurnNodeData;
+  readonly streaming: boolean;
+}
+
+/** Who answered and what came of it, in small print, and the card's actions. */
+export const CardHeader = ({ card, marks, streaming }: CardHeaderProps) => {
+  const { language, t } = useLanguage();
+  const { model, providerId } = card;
+  const modelLabel = useMemo(
+    () => cardModelLabel({ model, providerId }, language) || "model",
+    [model, providerId, language],
+  );
+
+  return (
+    <header className="turn-header">
+      <div className="turn-facts">
+        {!isManualCard(card) && (
+          <span className="turn-model" title={modelLabel}>
+            {modelLabel}
+          </span>
+        )}
+        {isClaudeCodeCard(card) && <span className="chip">Claude Code</span>}
+        {isCodexCard(card) && (
+          <span
+            className="chip"
+            title={t(
+              "此设备没有保存该 Codex Agent 方框的权限记录",
+              "This device does not have the permission record for this Codex Agent card",
+            )}
+          >
+            Codex
+          </span>
+        )}
+        <TurnStatusBadge turn={card} visualStreaming={streaming} />
+        {card.sources.length > 0 && <SourceCount sources={card.sources} />}
+      </div>
+      <CardActions
+        nodeId={card.id}
+        status={card.status}
+        manual={isManualCard(card)}
+        parentId={marks.hasParent ? card.parentId : null}
+        flagged={marks.isFlagged}
+        unread={marks.isNewlyCompleted}
+      />
+    </header>
+  );
+};
+
+const SourceCount = ({ sources }: Pick<Card, "sources">) => {
+  const { t } = useLanguage();
+  const count = new Set(sources.map(({ url }) => url)).size;
+  const title = t(`联网搜索,引用 ${count} 个网页`, `Web search: ${count} ${count === 1 ? "source" : "sources"}`);
+  return (
+    <span className="turn-sources" role="img" aria-label={title} title={title}>
+      <ActionIcon kind="globe" colorful />
+      {count}
+    </span>
+  );
+};
