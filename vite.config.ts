@@ -38,5 +38,13 @@ export default defineConfig({
   envDir: "..",
   envPrefix: "MOSSFERRY_",
   plugins: [inlineBootScripts()],
-  build: { outDir: "../dist", emptyOutDir: true, target },
+  build: {
+    outDir: "../dist",
+    emptyOutDir: true,
+    target,
+    // In kB. The interface is one file, since the first screen needs nearly all of it.
+    chunkSizeWarningLimit: 800,
+    // Libraries mark their files for servers that render components. This page has none.
+    rolldownOptions: { checks: { moduleLevelDirective: false } },
+  },
 });
