@@ -7,18 +7,19 @@ import { storeSession } from "../store-session.ts";
 export const updateManualNodeContent = async (nodeId: string, text: string): Promise<void> => {
   const session = storeSession();
   const card = appStore.getState().nodes.get(nodeId);
-  if (!card || card.userMessage === text) return;
-  showText(card, text);
+  if (card?.userMessage === text) return;
+  // Without a card, these are the last words typed before another canvas was opened.
+  if (card) showText(card, text);
 
   const save = async (): Promise<void> => {
     if (session.ended) return;
     try {
-      session.canvasLoadRequests.outdate(card.canvasId);
+      if (card) session.canvasLoadRequests.outdate(card.canvasId);
       const saved = await api.node.updateManualContent(nodeId, text);
       if (!session.ended) replaceText(nodeId, text, saved.userMessage);
     } catch (error) {
       if (session.ended) return;
-      replaceText(nodeId, text, card.userMessage);
+      if (card) replaceText(nodeId, text, card.userMessage);
       setBanner(cleanErrorMessage(error));
     }
   };
