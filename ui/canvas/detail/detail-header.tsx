@@ -42,23 +42,20 @@ export const DetailHeader = ({
       >
         <ActionIcon kind="up" />
       </HeaderButton>
-      <HeaderButton label={t("缩小字体", "Decrease font size")} onClick={() => onFontSize((size) => size - 1)}>
-        <span className="letter">
-          A<sup>−</sup>
-        </span>
-      </HeaderButton>
-      <HeaderButton
-        label={t(
+      <FontSizeButton
+        sign="−"
+        title={t("缩小字体", "Decrease font size")}
+        onClick={() => onFontSize((size) => size - 1)}
+      />
+      <FontSizeButton
+        sign="+"
+        title={t(
           `放大字体(当前 ${fontSize}px;支持 Ctrl+滚轮;双击重置)`,
           `Increase font size (currently ${fontSize}px; Ctrl+wheel; double-click to reset)`,
         )}
         onClick={() => onFontSize((size) => size + 1)}
         onDoubleClick={() => onFontSize(() => defaultFontSize)}
-      >
-        <span className="letter">
-          A<sup>+</sup>
-        </span>
-      </HeaderButton>
+      />
       {fullScreen && (
         <HeaderButton
           label={fullScreen.isOn ? t("退出全屏", "Exit full screen") : t("全屏阅读", "Read full screen")}
@@ -96,6 +93,15 @@ const ReadStateButton = ({ cardId }: { readonly cardId: string }) => {
     </HeaderButton>
   );
 };
+
+/** Its name begins with what is seen of it, for those who call a button by voice. */
+const FontSizeButton = ({ sign, ...button }: { readonly sign: string } & ComponentProps<"button">) => (
+  <HeaderButton label={`A${sign} ${button.title}`} {...button}>
+    <span className="letter">
+      A<sup>{sign}</sup>
+    </span>
+  </HeaderButton>
+);
 
 const HeaderButton = ({ label, ...button }: { readonly label: string } & ComponentProps<"button">) => (
   <button type="button" className="icon-button" aria-label={label} title={label} {...button} />

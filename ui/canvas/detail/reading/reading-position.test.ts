@@ -150,6 +150,11 @@ describe("a growing answer", () => {
   test.each<[string, (panel: Panel) => void, boolean]>([
     ["to within 32 px of the end", (panel) => panel.wheel(568), true],
     ["not quite that far", (panel) => panel.wheel(567), false],
+    [
+      "to the end as it was when the wheel turned",
+      (panel) => [panel.position.pushed("down"), panel.grow(100), panel.scrollBy(600)],
+      true,
+    ],
     ["without anybody asking", (panel) => panel.scrollBy(600), false],
     ["by Go to bottom", ({ position }) => position.goTo("bottom"), true],
     [

@@ -53,7 +53,8 @@ export class ReadingPosition {
   /** After the last move, whoever made it. */
   #last: ScrollMetrics;
   #inputDeadline = 0;
-  #isHeadingDown = false;
+  /** The height of the content when the reader last asked to go down; null while they do not mean to. */
+  #headingFor: number | null = null;
   #touchY: number | null = null;
 
   constructor(
@@ -124,12 +125,14 @@ export class ReadingPosition {
   /** The scroll bar or the middle button is held: the view may go either way, and reaching the end counts. */
   grabbed(): void {
     this.#expectScrolling("down");
+    // It is held for long, and the end that counts is the one of the moment.
+    this.#headingFor = Number.POSITIVE_INFINITY;
     this.takeOver();
   }
 
   touchStarted(y: number): void {
     this.release();
-    this.#isHeadingDown = false;
+    this.#headingFor = null;
     this.#touchY = y;
   }
 
@@ -151,7 +154,7 @@ export class ReadingPosition {
   /** The reader went to the composer. What its keyboard does to the view is not their scrolling. */
   turnedAway(): void {
     this.#inputDeadline = 0;
-    this.#isHeadingDown = false;
+    this.#headingFor = null;
   }
 
   scrolled(): void {
@@ -161,7 +164,7 @@ export class ReadingPosition {
     if (isScrollingUp(before, now) && hasSameSize(before, now)) this.takeOver();
     if (isScrollingDown(before, now)) {
       this.release();
-      if (this.#isHeadingDown && isPinnedToBottom(now)) this.#followAgain();
+      if (this.#hasReachedEnd(now)) this.#followAgain();
     }
     this.remember();
 
@@ -187,6 +190,7 @@ export class ReadingPosition {
 
   /** To the top of the content, as for another page of earlier turns. */
   showFromStart(): void {
+    this.#headingFor = null;
     this.takeOver();
     this.#moveTo(0);
   }
@@ -198,7 +202,13 @@ export class ReadingPosition {
 
   #expectScrolling(direction: Direction): void {
     this.#inputDeadline = this.#now() + userInputWindowMs;
-    this.#isHeadingDown = direction === "down";
+    this.#headingFor = direction === "down" ? this.#view.measure().scrollHeight : null;
+  }
+
+  /** The end that the reader aimed at: while a scroll glides there, the answer has already grown beyond it. */
+  #hasReachedEnd(now: ScrollMetrics): boolean {
+    const aim = this.#headingFor;
+    return aim !== null && isPinnedToBottom({ ...now, scrollHeight: Math.min(aim, now.scrollHeight) });
   }
 
   #followAgain(): void {

@@ -1,0 +1,197 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { addDictatedModel, type DictatedAnswer } from "./dictated-model.ts";
+import { type Device, openWorld, type World } from "./whole-app.ts";
+
+let world: World;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world.close());
+
+/** Tall for its length: a second of it is more than a screen. */
+const lines = (count: number): string => Array.from({ length: count }, (_, line) => `L${line}`).join("\n\n");
+/** Grows for longer than a test may take. */
+const endless = { text: lines(4_000) };
+
+const wideTable = ["Column", "---", "0123456789"].map((cell) => `|${`${cell}|`.repeat(12)}`).join("\n");
+
+/** Somebody with the detail panel open, who has had these answers one after the other. */
+const startReading = async (screen: Device["screen"], answers: readonly DictatedAnswer[]) => {
+  const phone = await world.openPhone("android", { screen });
+  const { page } = phone;
+  await phone.signIn("New account");
+  const { dictate } = await addDictatedModel(world, phone);
+  await phone.restart();
+
+  const scroller = page.locator(".node-detail-scroll");
+  const view = () =>
+    scroller.evaluate(({ scrollTop, scrollHeight, clientHeight }) => ({
+      top: scrollTop,
+      height: scrollHeight,
+      below: Math.round(scrollHeight - scrollTop - clientHeight),
+    }));
+  const ask = async (question: string, answer: DictatedAnswer): Promise<void> => {
+    dictate(answer);
+    await page.locator(".composer-shell textarea").fill(question);
+    await page.locator(".composer-send").click();
+    await page.locator(".detail-turn:last-child", { hasText: question }).waitFor();
+  };
+  const grown = async (pixels: number): Promise<void> => {
+    const { height } = await view();
+    await expect.poll(async () => (await view()).height).toBeGreaterThan(height + pixels);
+  };
+
+  for (const [index, answer] of answers.entries()) {
+    await ask(`Question ${index + 1}`, answer);
+    await page.locator("[data-mark-unread]:enabled").waitFor();
+  }
+  return {
+    phone,
+    page,
+    scroller,
+    view,
+    ask,
+    grown,
+    selectedQuestion: () => page.locator('.detail-turn[aria-current="true"] .detail-question').textContent(),
+    expectFollowing: async (): Promise<void> => {
+      await grown(300);
+      await expect.poll(async () => (await view()).below).toBeLessThanOrEqual(1);
+    },
+    /** Waits for the view to come to rest while the answer grows, away from its end, and tells where. */
+    expectStaying: async (): Promise<number> => {
+      const rests = async (): Promise<boolean> => {
+        const before = await view();
+        await grown(200);
+        return (await view()).top === before.top;
+      };
+      await expect.poll(rests).toBe(true);
+      return (await view()).top;
+    },
+  };
+};
+
+type Point = readonly [x: number, y: number];
+
+/** A real finger, so that the browser itself scrolls. It rests before it lifts, and so flings nothing. */
+const drag = async (page: Page, [x, y]: Point, [dx, dy]: Point): Promise<void> => {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x, y }] });
+  for (const share of [0.2, 0.4, 0.6, 0.8, 1, 1, 1]) {
+    const touchPoints = [{ x: x + dx * share, y: y + dy * share }];
+    await session.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints });
+  }
+  await session.send("Input.dispatchTouchEvent", { type: "touchCancel", touchPoints: [] });
+  await session.detach();
+};
+
+test("by wheel and keys: an answer is followed until the reader takes over, and the place is kept", async () => {
+  const reader = await startReading("wide", [{ text: lines(30) }]);
+  const { phone, page, scroller, view, expectFollowing, expectStaying } = reader;
+  await reader.ask("Question 2", endless);
+  await reader.grown(900);
+  await expectFollowing();
+
+  await scroller.hover();
+  await page.mouse.wheel(0, -120);
+  await expectStaying();
+  await expect.poll(() => page.mouse.wheel(0, 100_000).then(async () => (await view()).below)).toBeLessThanOrEqual(1);
+  await expectFollowing();
+
+  await scroller.press("PageUp");
+  await expectStaying();
+  await scroller.press("Home");
+  await expect.poll(reader.selectedQuestion).toBe("Question 1");
+  await page.locator(".turn-node-selected", { hasText: "Question 1" }).waitFor();
+  await page.getByRole("button", { name: "Go to bottom" }).click();
+  await expectFollowing();
+  expect(await reader.selectedQuestion()).toBe("Question 2");
+
+  await scroller.hover();
+  await page.mouse.wheel(0, -600);
+  const place = await expectStaying();
+  await page.locator(".composer-send").click();
+  await page.locator(".detail-meta", { hasText: "Cancelled" }).waitFor();
+  await phone.restart();
+  await expect.poll(async () => (await view()).top).toBe(place);
+
+  // From the canvas a card opens at its own top, below the turns that led to it.
+  await page.locator(".turn-node-selected .turn-question").click();
+  const topOf = async (selector: string) => (await page.locator(selector).boundingBox())?.y ?? Number.NaN;
+  await expect
+    .poll(async () => (await topOf(".detail-turn:last-child")) - (await topOf(".detail-body")))
+    .toBeCloseTo(12, -1);
+  expect(phone.printed.filter((line) => line.startsWith("Uncaught"))).toEqual([]);
+});
+
+test("by mouse: a long path comes in pages, and the panel keeps its width and its type", async () => {
+  const answers = Array.from({ length: 10 }, () => ({ text: "Yes." }));
+  const { phone, page, scroller } = await startReading("wide", [...answers, { text: "So.", reasoning: "Let me see." }]);
+  const shown = () => page.locator(".detail-question").allTextContents();
+  expect(await shown()).toEqual(["Question 9", "Question 10", "Question 11"]);
+  await page.getByRole("button", { name: "Earlier turns" }).click();
+  expect(await page.locator("[data-history-pagination] span").textContent()).toBe("Turns 1–8 of 10");
+  await page.locator(".detail-turn", { hasText: "Question 2" }).dblclick({ position: { x: 10, y: 40 } });
+  await page.locator(".turn-node-selected", { hasText: "Question 2" }).waitFor();
+  expect((await shown()).at(-1)).toBe("Question 11");
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await page.getByRole("button", { name: "Go to parent", exact: true }).click();
+  await expect.poll(shown).toEqual(["Question 1"]);
+
+  await page.mouse.move(880, 400);
+  await page.mouse.down();
+  await page.mouse.move(730, 400, { steps: 3 });
+  await page.mouse.up();
+  await page.getByRole("button", { name: "Increase font size" }).click();
+  await scroller.hover();
+  await page.keyboard.down("Control");
+  await page.mouse.wheel(0, -100);
+  await page.keyboard.up("Control");
+  const size = async () => [
+    (await page.locator(".node-detail").boundingBox())?.width,
+    await scroller.evaluate((element) => getComputedStyle(element).fontSize),
+  ];
+  await expect.poll(size).toEqual([550, "16px"]);
+  await page.getByRole("button", { name: "Read full screen" }).click();
+  expect(await size()).toEqual([1_280, "16px"]);
+  await page.keyboard.press("Escape");
+  expect(await size()).toEqual([550, "16px"]);
+  await phone.restart();
+  await expect.poll(size).toEqual([550, "16px"]);
+});
+
+test("by thumb: a drag takes over, a selection stays in its text, and a swipe closes", async () => {
+  const reader = await startReading("phone", [{ text: `Before.\n\n${wideTable}\n\nAfter.` }]);
+  const { phone, page, expectFollowing, expectStaying } = reader;
+  const panel = page.locator(".node-detail");
+  expect(await phone.accessibilityFaults()).toEqual([]);
+
+  await reader.ask("Question 2", endless);
+  await reader.grown(900);
+  await expectFollowing();
+  await drag(page, [200, 250], [0, 200]);
+  await expectStaying();
+  await page.getByRole("button", { name: "Go to bottom" }).tap();
+  await expectFollowing();
+  await page.getByRole("button", { name: "Go to top" }).tap();
+  expect(await expectStaying()).toBe(0);
+
+  await page.evaluate(() => {
+    const [from, to] = [...document.querySelectorAll(".node-detail .markdown-body")].map((text) =>
+      text.querySelector("p"),
+    );
+    if (from && to) getSelection()?.setBaseAndExtent(from, 0, to, 1);
+  });
+  const selected = () => page.evaluate(() => getSelection()?.toString().trim());
+  await expect.poll(selected).toMatch(/^Before\..*After\.$/s);
+  await drag(page, [100, 180], [120, 0]);
+  await page.evaluate(() => getSelection()?.removeAllRanges());
+
+  const tableY = ((await panel.locator("table").boundingBox())?.y ?? 0) + 20;
+  await drag(page, [100, tableY], [120, 0]);
+  await drag(page, [100, 30], [60, 40]);
+  // A swipe that had been taken would have moved the panel by now.
+  expect(await panel.boundingBox()).toMatchObject({ x: 0 });
+  await drag(page, [100, 180], [60, 20]);
+  await panel.waitFor({ state: "detached" });
+});
