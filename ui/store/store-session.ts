@@ -25,7 +25,7 @@ export interface StoreSession {
   readonly undos: SerialQueue;
   /** By the deletion's token. */
   readonly finalizeTimers: Map<string, ReturnType<typeof setTimeout>>;
-  readonly finalizeRuns: Map<string, Promise<void>>;
+  readonly finalizeRuns: Map<string, Promise<boolean>>;
   /** The last save of each card that is being written by hand. */
   readonly manualEditChains: Map<string, Promise<void>>;
 }

@@ -29,7 +29,7 @@ export const deleteCanvas = async (canvasId: string): Promise<void> => {
 
 /** A deletion of some of its cards is seen to its end if it has begun, and else called off. */
 const settleDeletion = async ({ token, rootNodeId, busy }: PendingNodeDelete): Promise<void> => {
-  if (busy === "finalizing") return finalizePendingNodeDelete(token);
+  if (busy === "finalizing") return void (await finalizePendingNodeDelete(token));
   clearFinalizeTimer(token);
   dropUndoEntry(token);
   await api.node.cancelStagedDelete(token, rootNodeId).catch(() => undefined);

@@ -132,7 +132,9 @@ const finalize = async (deletion: PendingNodeDelete, session: StoreSession): Pro
     return false;
   }
   session.canvasLoadRequests.outdate(canvasId);
-  activityInboxStore.removeNodes(removeCards(deletion));
+  const gone = removeCards(deletion);
+  session.earlyStreamEvents.forget(gone);
+  activityInboxStore.removeNodes(gone);
   await (deletion.removesCanvas ? refreshCanvases() : refreshUnreadNodes()).catch(() => undefined);
   return !session.ended;
 };

@@ -85,11 +85,14 @@ const beginCanvas = async (
   thinkingEnabled: boolean,
   session: StoreSession,
 ): Promise<string | null> => {
-  const canvas = await api.canvas.create(canvasTitleFromMessage(content, attachments));
+  let opens = true;
+  const stopWatching = appStore.subscribe(({ currentCanvasId }) => {
+    opens &&= currentCanvasId === null;
+  });
+  const canvas = await api.canvas.create(canvasTitleFromMessage(content, attachments)).finally(stopWatching);
   if (session.ended) return null;
   onCanvasCreated?.(canvas.id);
   session.canvasListAnswers.dropAwaited();
-  const opens = appStore.getState().currentCanvasId === null;
   if (opens) writeLastCanvas(canvas.id);
   appStore.setState(({ canvases, pendingAttachmentDrafts }) => ({
     canvases: [canvas, ...canvases.filter(({ id }) => id !== canvas.id)],
