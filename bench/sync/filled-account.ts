@@ -1,5 +1,4 @@
-import { createBackendClient } from "#engine/backend/http/backend-client.ts";
-import { backendAnonKey, backendBaseUrl } from "#engine/shared/build-settings.ts";
+import { cloudOf } from "../../tests/cloud-canvases.ts";
 import type { World } from "../../tests/whole-app.ts";
 
 export interface FilledAccount {
@@ -8,7 +7,6 @@ export interface FilledAccount {
   loseFile(): Promise<void>;
 }
 
-const rowsAtOnce = 500;
 const cardsOnCanvas = 50;
 const answer = "潮汐由月亮和太阳的引力引起。The sea rises twice a day. ".repeat(200).slice(0, 8_000);
 
@@ -20,19 +18,7 @@ export const fillAccount = async (world: World, cards: number): Promise<FilledAc
   await phone.workspace();
   await phone.page.close();
 
-  const { access_token: token } = await world.backend.auth.openSession(person);
-  const client = createBackendClient({
-    url: backendBaseUrl,
-    apiKey: backendAnonKey,
-    accessToken: async () => token,
-    fetch: async (input, init) => world.backend.handle(new Request(input, init)),
-  });
-  const insert = async (table: string, rows: readonly object[]): Promise<void> => {
-    for (let start = 0; start < rows.length; start += rowsAtOnce) {
-      const { error } = await client.from(table).insert(rows.slice(start, start + rowsAtOnce));
-      if (error) throw new Error(error.message);
-    }
-  };
+  const insert = await cloudOf(world, person);
   await insert("canvases", rowsOf(cards / cardsOnCanvas, canvasRow));
   await insert("nodes", rowsOf(cards, cardRow));
   return {
