@@ -22,7 +22,7 @@ export interface AppState {
    * **A growing text is no change of state.** Its card gets a new record inside the same map, and only `useCard` of that
    * card hears of it: no selector runs and no subscriber is called, however many cards there are. So a view that shows
    * a text as it grows takes its card from `useCard`, and all others may select `nodes` and remember by its identity.
-   * Every other change brings a new map, and so does the first piece of an answer or of a reasoning.
+   * Every other change brings a new map, and so do the pieces of an answer or a reasoning up to its first word.
    */
   readonly nodes: ReadonlyMap<string, Card>;
   readonly selectedNodeId: string | null;

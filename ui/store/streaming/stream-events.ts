@@ -20,7 +20,7 @@ const applyPiece = (field: StreamedField, { nodeId, chunk }: NodeDeltaEvent): vo
   if (text === card[field]) return;
   const grown = { ...card, [field]: text };
   // That there is a text at all is news for more views than those that show it.
-  if (card[field] === "") appStore.setState({ nodes: withEntry(nodes, nodeId, grown) });
+  if (card[field].trimStart() === "") appStore.setState({ nodes: withEntry(nodes, nodeId, grown) });
   else growCard(grown);
 };
 
