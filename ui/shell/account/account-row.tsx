@@ -93,13 +93,7 @@ const AccountActionMenu = ({ disabled, onForget, onLeave }: AccountActionMenuPro
   useEffect(() => item.current?.focus({ preventScroll: true }), []);
   useOutsideEvent(menu, "pointerdown", onLeave);
   return (
-    <div
-      className="menu-panel"
-      ref={menu}
-      role="menu"
-      aria-label={t("账号操作", "Account actions")}
-      data-account-actions
-    >
+    <div ref={menu} role="menu" aria-label={t("账号操作", "Account actions")} data-account-actions>
       <button
         type="button"
         className="menu-item"
@@ -109,6 +103,7 @@ const AccountActionMenu = ({ disabled, onForget, onLeave }: AccountActionMenuPro
         disabled={disabled}
         onClick={onForget}
       >
+        <ActionIcon kind="close" />
         {t("移除账号", "Remove account")}
       </button>
     </div>
