@@ -10,7 +10,7 @@ export type ThinkingPlace = keyof typeof thinkingLabels;
 export const cardModelLabel = (card: Pick<Card, "model" | "providerId">, language: Language = "en"): string => {
   if (isClaudeCodeCard(card)) return claudeModelLabel(card.model);
   if (isCodexCard(card)) return codexModelLabel(card.model);
-  return formatModelName(card.model, language);
+  return formatModelName(card.model, null, language);
 };
 
 export const thinkingLabel = (language: Language, place: ThinkingPlace): string => {

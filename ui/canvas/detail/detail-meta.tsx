@@ -1,4 +1,6 @@
 import { useLanguage } from "#engine/language/use-language.ts";
+import { providerDisplayName } from "#engine/models/built-in/managed-providers.ts";
+import type { Language } from "#engine/shared/language-choice.ts";
 import { formatRelativeTime, formatTokenUsage } from "#ui/shared/text-formats.ts";
 import type { Provider } from "#ui/store/app-state.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
@@ -15,7 +17,7 @@ export const DetailMeta = ({ cardId }: { readonly cardId: string }) => {
   const providers = useAppStore((state) => state.providers);
   if (!card) return null;
   const model = cardModelLabel(card, language);
-  const engine = engineLabel(card, providers);
+  const engine = engineLabel(card, providers, language);
   const tokens = formatTokenUsage(card.usage);
   return (
     <p className="detail-meta">
@@ -29,8 +31,9 @@ export const DetailMeta = ({ cardId }: { readonly cardId: string }) => {
   );
 };
 
-const engineLabel = (card: CardFacts, providers: readonly Provider[]): string | undefined => {
+const engineLabel = (card: CardFacts, providers: readonly Provider[], language: Language): string | undefined => {
   if (isCodexCard(card)) return "Codex Agent";
   if (isClaudeCodeCard(card)) return "Claude Code";
-  return providers.find(({ id }) => id === card.providerId)?.name;
+  const provider = providers.find(({ id }) => id === card.providerId);
+  return provider && providerDisplayName(provider, language === "en");
 };

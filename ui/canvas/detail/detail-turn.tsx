@@ -28,14 +28,19 @@ export const DetailTurn = memo(({ cardId, number, isCurrent, reasoningMemory }: 
   const { t } = useLanguage();
   const card = useCardFacts(cardId);
   const isSelected = useAppStore(({ selectedNodeId }) => selectedNodeId === cardId);
+  const isStreaming = useVisualStreaming(cardId, card?.status);
   if (!card) return null;
   return (
-    <article className="detail-turn" data-detail-node-id={cardId} aria-current={isSelected || undefined}>
+    <article
+      className={isStreaming ? "detail-turn stream-cursor-within" : "detail-turn"}
+      data-detail-node-id={cardId}
+      aria-current={isSelected || undefined}
+    >
       {number !== null && (isCurrent ? <CurrentLine number={number} /> : <EarlierLine card={card} number={number} />)}
       <p className="speaker">{t("你", "You")}</p>
       <DetailQuestion card={card} isCurrent={isCurrent} />
       <ReasoningPanel card={card} memory={reasoningMemory} />
-      <ResponseLine card={card} />
+      <ResponseLine isStreaming={isStreaming} />
       <DetailAnswer card={card} />
       <ImageSearchStatus cardId={cardId} />
       {isCurrent && <DetailSources sources={card.sources} />}
@@ -70,9 +75,8 @@ const EarlierLine = ({ card, number }: { readonly card: CardFacts; readonly numb
   );
 };
 
-const ResponseLine = ({ card }: { readonly card: CardFacts }) => {
+const ResponseLine = ({ isStreaming }: { readonly isStreaming: boolean }) => {
   const { t } = useLanguage();
-  const isStreaming = useVisualStreaming(card.id, card.status);
   return (
     <p className="speaker">
       {t("回复", "Response")}

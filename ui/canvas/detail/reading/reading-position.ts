@@ -180,9 +180,9 @@ export class ReadingPosition {
   goTo(edge: "top" | "bottom"): void {
     if (edge === "top") this.showFromStart();
     else {
-      this.release();
+      this.#hold = "end";
       this.#followAgain();
-      this.#moveTo(this.#view.measure().scrollHeight);
+      this.resized();
     }
     this.#view.selectVisibleCard();
     this.remember();

@@ -40,10 +40,10 @@ const watchKeyboard = (element: HTMLElement, parent: HTMLElement, pin: (top: num
 
   const evaluate = (): void => {
     const isTurned = Math.abs(window.innerWidth - measured.width) > rotationWidth;
-    const isKeyboardOpen = !isTurned && visibleHeight() < measured.height - keyboardHeight;
-    pin(isKeyboardOpen ? measured.restingTop : null);
-    // With the focus in a field, a keyboard may be half way in.
-    if (isTurned || (!isKeyboardOpen && !liesIn(document.activeElement, textFieldSelector))) measured = measure();
+    // Without a field to type in, a lower window is only a lower window.
+    const isTyping = !isTurned && liesIn(document.activeElement, textFieldSelector);
+    pin(isTyping && visibleHeight() < measured.height - keyboardHeight ? measured.restingTop : null);
+    if (!isTyping) measured = measure();
   };
   const evaluateOnceFocusHasMoved = (): void => {
     cancelAnimationFrame(frame);
