@@ -3,6 +3,7 @@ import { agentMessageTranslations, importRefusalMessages } from "./agent-message
 import { getLanguage } from "./language-store.ts";
 import { describeServiceError } from "./service-errors.ts";
 import { translateSyncMessage } from "./sync-messages.ts";
+import { translateTurnFailure } from "./turn-failures.ts";
 
 /**
  * Agents write Chinese, some messages with the English behind it. They are stored as they came and translated where
@@ -19,7 +20,7 @@ export const translateAgentText = (text: string): string => translateAgentMessag
 /** For every failure that the interface shows, wherever it comes from. */
 export const translateSyncError = (message: string): string => {
   const language = getLanguage();
-  const agentMessage = translateAgentMessage(message, language);
+  const agentMessage = translateAgentMessage(translateTurnFailure(message, language), language);
   return translateSyncMessage(describeServiceError(agentMessage, language), language);
 };
 

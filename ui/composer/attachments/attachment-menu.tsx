@@ -8,22 +8,23 @@ import { useBackPress } from "#ui/shared/use-back-press.ts";
 import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
 import { onViewportChange, visibleArea } from "#ui/shared/viewport.ts";
 import { PhotosAndCameraMenuItem } from "../controls/photos-menu-item.tsx";
-import { usePress } from "../controls/press-guard.ts";
+import { madeWith, type PressedWith, usePress } from "../controls/press-guard.ts";
 import { useIsBusy } from "../main/composer-store.ts";
 import { importArxivPaper, pickAttachments } from "./add-attachments.ts";
 import "./attachments.css";
 
 const menuId = "composer-attachment-menu";
-/** Between the menu and its button, and between the menu and the window's edge. */
+/** Between the menu and its button, and between the menu and the edges that it keeps within. */
 const gap = 8;
 
 /** The paper clip, and the menu of what can be attached. */
 export const AttachmentMenu = () => {
   const { t } = useLanguage();
-  const [open, setOpen] = useState(false);
+  const [openedBy, setOpenedBy] = useState<PressedWith | null>(null);
+  const open = openedBy !== null;
   const button = useRef<HTMLButtonElement>(null);
   const isBusy = useIsBusy();
-  const press = usePress(() => setOpen(!open));
+  const press = usePress((event) => setOpenedBy(open ? null : madeWith(event)));
   return (
     <span className="attachment-menu-anchor" data-composer-keep-keyboard>
       <button
@@ -41,7 +42,11 @@ export const AttachmentMenu = () => {
       >
         <AttachIcon />
       </button>
-      {open && createPortal(<MenuPanel button={button} onClose={() => setOpen(false)} />, document.body)}
+      {open &&
+        createPortal(
+          <MenuPanel button={button} openedBy={openedBy} onClose={() => setOpenedBy(null)} />,
+          document.body,
+        )}
     </span>
   );
 };
@@ -51,10 +56,11 @@ const leaveFocusAlone = (event: MouseEvent): void => event.preventDefault();
 
 interface MenuPanelProps {
   readonly button: RefObject<HTMLElement | null>;
+  readonly openedBy: PressedWith;
   readonly onClose: () => void;
 }
 
-const MenuPanel = ({ button, onClose }: MenuPanelProps) => {
+const MenuPanel = ({ button, openedBy, onClose }: MenuPanelProps) => {
   const { t } = useLanguage();
   const panel = useRef<HTMLDivElement>(null);
 
@@ -62,9 +68,9 @@ const MenuPanel = ({ button, onClose }: MenuPanelProps) => {
     if (!button.current || !panel.current) return;
     const stopPlacing = keepAbove(button.current, panel.current);
     // Out of the field, so that the keyboard makes room.
-    panel.current.querySelector("button")?.focus({ preventScroll: true });
+    (openedBy === "keys" ? panel.current.querySelector("button") : panel.current)?.focus({ preventScroll: true });
     return stopPlacing;
-  }, [button]);
+  }, [button, openedBy]);
 
   const leave = (): void => {
     button.current?.focus({ preventScroll: true });
@@ -117,7 +123,7 @@ const MenuPanel = ({ button, onClose }: MenuPanelProps) => {
 const moveFocusByArrows = (event: KeyboardEvent<HTMLElement>): void => {
   const items = [...event.currentTarget.querySelectorAll("button")];
   const at = items.findIndex((item) => item.matches(":focus"));
-  const next = { ArrowDown: (at + 1) % items.length, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
+  const next = { ArrowDown: (at + 1) % items.length, ArrowUp: Math.max(at, 0) - 1, Home: 0, End: -1 }[event.key];
   if (next === undefined) return;
   event.preventDefault();
   items.at(next)?.focus();
@@ -125,10 +131,11 @@ const moveFocusByArrows = (event: KeyboardEvent<HTMLElement>): void => {
 
 /** Holds the menu above its button, which moves while the keyboard closes. Answers the function that lets go. */
 const keepAbove = (button: HTMLElement, menu: HTMLElement): (() => void) => {
+  const shell = button.closest(".composer-shell") ?? button;
   const place = (): void => {
     const { top, right } = button.getBoundingClientRect();
     const height = spaceAboveAnchor({ anchorTop: top, viewportTop: visibleArea().top });
-    const furthestLeft = window.innerWidth - menu.offsetWidth - gap;
+    const furthestLeft = window.innerWidth - shell.getBoundingClientRect().left - gap - menu.offsetWidth;
     menu.style.setProperty("--attachment-menu-available-height", `${height}px`);
     menu.style.bottom = `${window.innerHeight - top + gap}px`;
     menu.style.right = `${Math.max(gap, Math.min(window.innerWidth - right, furthestLeft))}px`;
@@ -141,7 +148,6 @@ const keepAbove = (button: HTMLElement, menu: HTMLElement): (() => void) => {
   };
   place();
   placeSoon();
-  const shell = button.closest(".composer-shell") ?? button;
   const sizes = new ResizeObserver(placeSoon);
   sizes.observe(shell);
   const pin = new MutationObserver(placeSoon);

@@ -1,19 +1,13 @@
-import { builtInProviderOrder } from "#engine/models/built-in/managed-providers.ts";
 import { modelBaseName, normalizeModelFamily } from "#engine/models/model-ids.ts";
 import type { ModelRef, Settings } from "#engine/store/records/settings.ts";
+import { orderProviders } from "#ui/shared/models/provider-order.ts";
 import type { Provider } from "#ui/store/app-state.ts";
 
 export type ModelSettings = Pick<Settings, "lastModelSelection" | "defaultProviderId" | "defaultModel">;
 
-/** Those with a model to talk to: the built-in ones by their rank, then the user's own. */
-export const offeredProviders = (providers: readonly Provider[]): readonly Provider[] => {
-  const usable = providers.filter(({ enabled, models }) => enabled && models.length > 0);
-  const builtIn = usable.filter(({ managed }) => managed);
-  return [
-    ...builtIn.toSorted((first, second) => builtInProviderOrder(first) - builtInProviderOrder(second)),
-    ...usable.filter(({ managed }) => !managed),
-  ];
-};
+/** Those with a model to talk to. */
+export const offeredProviders = (providers: readonly Provider[]): readonly Provider[] =>
+  orderProviders(providers.filter(({ enabled, models }) => enabled && models.length > 0));
 
 /** What the account chose last, on any device; else what is shown, the account's default, or the app's. */
 export const chooseModel = (

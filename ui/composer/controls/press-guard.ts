@@ -1,6 +1,8 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 import { exceedsPanSlop } from "#ui/shared/gestures/gesture-values.ts";
 
+export type PressedWith = "pointer" | "keys";
+
 type ButtonPointerEvent = PointerEvent<HTMLButtonElement>;
 type PointerPlace = Pick<PointerEvent, "pointerId" | "clientX" | "clientY">;
 
@@ -38,10 +40,14 @@ export const usePress = (act: (event: MouseEvent<HTMLButtonElement>) => unknown)
       if (isTap && !event.currentTarget.disabled) act(event);
     },
     onClick: (event: MouseEvent<HTMLButtonElement>): void => {
-      if (!isClickAfterTouch(event.detail, event.timeStamp, touchedAt.current)) act(event);
+      if (!isClickAfterTouch(event, touchedAt.current)) act(event);
     },
   };
 };
+
+/** A click made with the keys, or by a screen reader, counts no presses. */
+export const madeWith = ({ type, detail }: MouseEvent): PressedWith =>
+  type === "click" && detail === 0 ? "keys" : "pointer";
 
 const isPrimaryTouch = ({ pointerType, button }: PointerEvent): boolean =>
   (pointerType === "touch" || pointerType === "pen") && button === 0;
@@ -54,6 +60,5 @@ const endsOnButton = ({ currentTarget, clientX, clientY }: ButtonPointerEvent): 
   return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
 };
 
-/** A click made with the keys counts no presses, and is never the echo of a touch. */
-const isClickAfterTouch = (presses: number, at: number, touchedAt: number | null): boolean =>
-  presses > 0 && touchedAt !== null && at >= touchedAt && at - touchedAt <= lateClickMs;
+const isClickAfterTouch = (click: MouseEvent, touchedAt: number | null): boolean =>
+  madeWith(click) === "pointer" && touchedAt !== null && click.timeStamp - touchedAt <= lateClickMs;

@@ -5,7 +5,7 @@ import { SendIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { pendingAttachmentsFor } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
-import { usePress } from "../controls/press-guard.ts";
+import { madeWith, usePress } from "../controls/press-guard.ts";
 import { isSelectedStopping, isSelectedStreaming } from "../main/canvas-facts.ts";
 import { useIsBusy } from "../main/composer-store.ts";
 import { useDraft } from "../main/drafts.ts";
@@ -35,9 +35,9 @@ export const SendButton = ({ onMessageSent }: SendButtonProps) => {
   const pressedFor = useRef<Action | null>(null);
   const lastAct = useRef<{ readonly action: Action; readonly at: number } | null>(null);
 
-  const act = async ({ type, detail, timeStamp: at }: MouseEvent): Promise<void> => {
-    const byPointer = type !== "click" || detail > 0;
-    if (byPointer && pressedFor.current !== action) return;
+  const act = async (event: MouseEvent): Promise<void> => {
+    const at = event.timeStamp;
+    if (madeWith(event) === "pointer" && pressedFor.current !== action) return;
     pressedFor.current = null;
     if (lastAct.current && lastAct.current.action !== action && at - lastAct.current.at < doublePressMs) return;
     lastAct.current = { action, at };
