@@ -31,6 +31,15 @@ const compileBootScript = async (file: string): Promise<string> => {
   return chunk.code.trim();
 };
 
+/** The formulas' style sheet names each font in three formats. Every web view that runs the app reads the first. */
+const woff2FontsOnly = {
+  postcssPlugin: "woff2-fonts-only",
+  Once: (sheet: { walkDecls(name: string, visit: (declaration: { value: string }) => void): void }): void =>
+    sheet.walkDecls("src", (source) => {
+      source.value = source.value.split(",").find((file) => file.includes(".woff2")) ?? source.value;
+    }),
+};
+
 export default defineConfig({
   root: "page",
   publicDir: false,
@@ -38,6 +47,7 @@ export default defineConfig({
   envDir: "..",
   envPrefix: "MOSSFERRY_",
   plugins: [inlineBootScripts()],
+  css: { postcss: { plugins: [woff2FontsOnly] } },
   build: {
     outDir: "../dist",
     emptyOutDir: true,

@@ -47,7 +47,7 @@ const CardFrame = ({ card, marks, knownHeight }: CardFrameProps) => {
       style={tileHeight > 0 && !marks.resized ? { height: tileHeight } : undefined}
     >
       {marks.isSelected && <ResizeHandles nodeId={card.id} />}
-      <LineEnd side="top" connected={marks.hasParent} />
+      {marks.hasParent && <i className="react-flow__handle react-flow__handle-top connected" />}
       {tileHeight === 0 && (
         <>
           {zoom === "near" ? (
@@ -63,7 +63,7 @@ const CardFrame = ({ card, marks, knownHeight }: CardFrameProps) => {
         </>
       )}
       {zoom === "far" && <FarQuestion card={card} />}
-      <LineEnd side="bottom" connected={marks.hasChildren} />
+      {marks.hasChildren && <i className="react-flow__handle react-flow__handle-bottom connected" />}
     </article>
   );
 };
@@ -95,17 +95,6 @@ const frameClasses = (card: Card, marks: TurnNodeData, streaming: boolean): stri
   ]
     .filter(Boolean)
     .join(" ");
-
-/**
- * The canvas component finds where lines meet a node by these classes and this attribute. Its own `Handle` would add
- * listeners and subscriptions for drawing new lines, which nobody can do here, twice to every card.
- */
-const LineEnd = ({ side, connected }: { readonly side: "top" | "bottom"; readonly connected: boolean }) => (
-  <i
-    className={`react-flow__handle react-flow__handle-${side} ${side === "top" ? "target" : "source"}${connected ? " connected" : ""}`}
-    data-handlepos={side}
-  />
-);
 
 /** More than four lines of the widest card hold. */
 const farQuestionLength = 400;

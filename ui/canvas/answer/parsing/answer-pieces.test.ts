@@ -51,7 +51,7 @@ const contents = [
     "2",
     "-",
   ],
-  ...["```", "```", "````", "```js", "~~~", "$$", "$$", "$$a$$", "$$ b", "# Title", "===", "---", "***", "[ ] task"],
+  ...["```", "```", "````", "```js", "~~~", "$$", "$$", "$$a$$", "$$ b", "# Title", "===", "---", "***", "- [ ] task"],
   ...[
     "| a | b |",
     "| a | b |",
@@ -100,9 +100,9 @@ test("a text read in pieces comes out as if parsed whole", () => {
     fc.property(markdown, pieceLength, (text, length) => {
       expect(shape(answerTree(readAll(unread, text, length)).blocks)).toEqual(shape(parseMarkdown(text)));
     }),
-    { numRuns: Number(process.env.RUNS ?? 300) },
+    { numRuns: 400, seed: 1 },
   );
-}, 300_000);
+}, 60_000);
 
 test("so does a text that grows or is rewritten, at every moment and however far its reading had come", () => {
   const moment = fc.record({ share: fc.nat(100), finishes: fc.boolean() });
@@ -117,9 +117,9 @@ test("so does a text that grows or is rewritten, at every moment and however far
       const rewritten = text.slice(0, text.length / 2) + other;
       expect(shape(answerTree(readAll(reading, rewritten, length)).blocks)).toEqual(shape(parseMarkdown(rewritten)));
     }),
-    { numRuns: Number(process.env.RUNS ?? 100) },
+    { numRuns: 150, seed: 1 },
   );
-}, 300_000);
+}, 60_000);
 
 test.each([
   ["paragraphs", "", "Some words with $x^2$ in them.\n\n"],

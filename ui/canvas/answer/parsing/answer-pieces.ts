@@ -39,8 +39,9 @@ export const unread: Reading = { text: "", settled: [], last: null, reach: 0, co
 
 /** Parsed in a few milliseconds on a slow phone. */
 const usualPieceLength = 800;
-/** A single block of more than this is cut wherever it has come to. */
-const longestPiece = 60_000;
+/** A block that cannot be cut safely is cut all the same past these limits, since it would hold up the page. */
+const maxPieceLength = 60_000;
+const maxPieceLines = 1_200;
 
 /** One step towards the complete reading of `text`. Whatever was read of an earlier text and still holds is kept. */
 export const readOn = (before: Reading, text: string, pieceLength = usualPieceLength): Reading => {
@@ -90,8 +91,9 @@ const settlePiece = (seam: Seam, source: string, defined: readonly Label[]): Set
   const all = parseMarkdown(seam.lead + source, labels);
   const cut = cutBlocks(seam, source, all);
   if (cut) return { ...describe(seam, source, cut.blocks, labels), next: cut.next };
-  const waitsForLines = all.at(-1)?.type === "code" || all.at(-1)?.type === "table";
-  if (source.length < longestPiece || waitsForLines) return null;
+  const lines = source.split("\n").length;
+  // A few endless lines may be the start of a table or of code, which can be cut once there are more.
+  if (lines < maxPieceLines && (source.length < maxPieceLength || lines <= 4)) return null;
   return { ...describe(seam, source, all, labels), next: { ...firstSeam, start: seam.start + source.length } };
 };
 

@@ -4,7 +4,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
 import { gfm } from "micromark-extension-gfm";
 import { math } from "micromark-extension-math";
-import type { Extension } from "micromark-util-types";
+import type { ConstructRecord, Extension, ParseContext, Tokenizer } from "micromark-util-types";
 import { visit } from "unist-util-visit";
 import { cjkEmphasis } from "./cjk-emphasis.ts";
 import { isCurrency, isUnclosed } from "./math-text.ts";
@@ -29,35 +29,48 @@ const plainTreeBuilders = treeBuilders.map((builder) => ({ ...builder, transform
 
 /** The blocks of a text, with `labels` taken as defined elsewhere in the same answer. */
 export const parseMarkdown = (source: string, labels: readonly Label[] = []): readonly RootContent[] => {
-  const crowded = hasTooManyMarks(source);
-  const disabled = [...(crowded ? inlineSyntax : []), ...(nestsTooDeeply(source) ? nestingSyntax : [])];
+  try {
+    return parse(source, labels);
+  } catch {
+    // Should the parser trip over a text, the reader still gets its words.
+    return [{ type: "html", value: source }];
+  }
+};
+
+const parse = (source: string, labels: readonly Label[]): readonly RootContent[] => {
+  const crowded = isCrowded(source);
+  const prepare = (parser: ParseContext): void => {
+    // The parser takes brackets for a reference only when it knows the definition.
+    parser.defined.push(...namesOf(labels, "definition"));
+    parser.gfmFootnotes ??= [];
+    parser.gfmFootnotes.push(...namesOf(labels, "footnoteDefinition"));
+    if (crowded) parser.constructs.text = lineEndsOf(parser.constructs.text);
+  };
   const root = fromMarkdown(source, {
-    extensions: [...syntax, definedElsewhere(labels), { disable: { null: disabled } }],
+    extensions: [...syntax, beforeFirstLine(prepare), { disable: { null: overusedBlocks(source) } }],
     mdastExtensions: crowded ? plainTreeBuilders : treeBuilders,
   });
   if (source.includes("$")) settleDollarSigns(root, source);
   return root.children;
 };
 
-/** The parser takes brackets for a reference only when it has seen the definition. This tells it before it begins. */
-const definedElsewhere = (labels: readonly Label[]): Extension => {
-  if (labels.length === 0) return {};
-  const namesOf = (kind: Label["kind"]): string[] =>
-    labels.filter((label) => label.kind === kind).map(({ identifier }) => identifier.toUpperCase());
-  let told = false;
-  return {
-    document: {
-      null: {
-        tokenize(_effects, _ok, nok) {
-          if (!told)
-            Object.assign(this.parser, { defined: namesOf("definition"), gfmFootnotes: namesOf("footnoteDefinition") });
-          told = true;
-          return nok;
-        },
-      },
-    },
+/** A kind of block that never matches. Being tried is the one way to get hold of the parser. */
+const beforeFirstLine = (prepare: (parser: ParseContext) => void): Extension => {
+  let prepared = false;
+  const tokenize: Tokenizer = function (_effects, _ok, nok) {
+    if (!prepared) prepare(this.parser);
+    prepared = true;
+    return nok;
   };
+  return { document: { null: { tokenize } } };
 };
+
+const namesOf = (labels: readonly Label[], kind: Label["kind"]): string[] =>
+  labels.filter((label) => label.kind === kind).map(({ identifier }) => identifier.toUpperCase());
+
+/** Of all that the parser looks for within a paragraph, the ends of lines alone, whose codes are negative. */
+const lineEndsOf = (constructs: ConstructRecord): ConstructRecord =>
+  Object.fromEntries(Object.entries(constructs).filter(([code]) => Number(code) < 0));
 
 const settleDollarSigns = (root: Root, source: string): void =>
   visit(root, (node, index, parent) => {
@@ -85,24 +98,24 @@ const settleDollarSigns = (root: Root, source: string): void =>
  * Pairing marks and nesting containers take the parser a time that grows with their square. Past these limits, which no
  * written text comes near, the marks are shown as they stand.
  */
+const maxParagraphLength = 32_000;
 const maxMarksInParagraph = 1_000;
 const maxWordLength = 1_000;
+const tooDeep = /^(?:[ \t]*(?:>|[*+-][ \t]|\d+[.)][ \t]|\[\^[^\s\]]+\]:)){32}|^[ \t]{96,}(?:[*+-]|\d+[.)]) /m;
+const tooManyColumns = /^(?:[^\n|]*\|){1000}/m;
 
-const inlineSyntax = [
-  ...["attention", "strikethrough", "codeText", "mathText", "htmlText", "characterEscape", "characterReference"],
-  ...["labelStartLink", "labelStartImage", "labelEnd", "gfmFootnoteCall", "gfmPotentialFootnoteCall"],
-  ...["autolink", "wwwAutolink", "protocolAutolink", "emailAutolink"],
-];
-const nestingSyntax = ["blockQuote", "list", "gfmFootnoteDefinition"];
-
-const hasTooManyMarks = (source: string): boolean =>
+const isCrowded = (source: string): boolean =>
   source.length > maxWordLength &&
-  (source.split(paragraphEnd).some((paragraph) => (paragraph.match(pairingMark)?.length ?? 0) > maxMarksInParagraph) ||
+  (source.split(paragraphEnd).some(isCrowdedParagraph) ||
     (source.match(/[\w+.@-]+/g) ?? []).some((word) => word.length > maxWordLength));
 
 /** A blank line, or the start of a list item, a heading or a table row. */
 const paragraphEnd = /\n[ \t>]*(?:\n|[*+#-] |1\. |\|)/;
-const pairingMark = /[*_~[\]<]/g;
 
-const nestsTooDeeply = (source: string): boolean =>
-  /^(?:[ \t]*(?:>|[*+-][ \t]|\d+[.)][ \t]|\[\^[^\s\]]+\]:)){32}/m.test(source);
+const isCrowdedParagraph = (paragraph: string): boolean =>
+  paragraph.length > maxParagraphLength || (paragraph.match(/[*_~[\]<]/g)?.length ?? 0) > maxMarksInParagraph;
+
+const overusedBlocks = (source: string): string[] => [
+  ...(tooDeep.test(source) ? ["blockQuote", "list", "gfmFootnoteDefinition"] : []),
+  ...(tooManyColumns.test(source) ? ["table"] : []),
+];

@@ -48,9 +48,9 @@ export const joinBlocks = (head: RootContent, rest: RootContent): readonly RootC
 };
 
 const startsAfresh = (block: RootContent, previous: RootContent, text: string): boolean => {
-  if (previous.type === "heading") return true;
-  // After indented code the parser reads the next line as if it interrupted a paragraph.
-  if (previous.type === "code" && !fenceLine(previous, text)) return false;
+  // The parser carries some of its state into and out of indented code.
+  if ([previous, block].some((one) => one.type === "code" && !fenceLine(one, text))) return false;
+  if (["heading", "code", "math", "thematicBreak"].includes(previous.type)) return true;
   const lineBefore = text.slice(lineStartAt(text, lineStart(block, text) - 1), lineStart(block, text));
   return /^[ \t]*\n$/.test(lineBefore) || (block.type === "heading" && isOneLine(block));
 };

@@ -13,7 +13,7 @@ const longInlineLength = 80;
 /** What cannot be typeset is shown as it was written. */
 export const Formula = memo(({ tex, display }: FormulaProps) => {
   const markup = formulaMarkup(tex, display);
-  if (markup === null) return <code className={display ? "formula-source is-display" : "formula-source"}>{tex}</code>;
+  if (markup === null) return display ? <code className="formula-source">{tex}</code> : `$${tex}$`;
   const scrolls = display || tex.length > longInlineLength;
   return (
     <span

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: an answer grows at its end, so a block's place is its identity
 // biome-ignore-all lint/a11y/noNoninteractiveTabindex: what scrolls inside itself must be reachable by keys
-import type { List, ListItem, RootContent, Table, TableRow } from "mdast";
+import type { List, ListItem, PhrasingContent, RootContent, Table, TableRow } from "mdast";
 import { memo, type ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
@@ -108,9 +108,23 @@ interface RowProps {
 const Row = memo(({ row, align, cell: Cell }: RowProps) => (
   <tr>
     {row.children.slice(0, align.length).map(({ children }, column) => (
-      <Cell key={column} data-align={align[column] ?? undefined}>
+      <Cell
+        key={column}
+        data-align={align[column] ?? undefined}
+        className={textWidth(children) > shortCellWidth ? "is-long" : undefined}
+      >
         {inlinesOf(children)}
       </Cell>
     ))}
   </tr>
 ));
+
+/** A short cell stays on one line, a long one gets room to wrap in. Left alone, Chinese would stand one letter to a line. */
+const shortCellWidth = 16;
+
+/** In Latin letters, of which a Chinese one is as wide as two. */
+const textWidth = (nodes: readonly PhrasingContent[]): number =>
+  nodes.reduce((width, node) => {
+    if ("children" in node) return width + textWidth(node.children);
+    return "value" in node ? width + node.value.replace(/[\u2e80-\uffef]/g, "mm").length : width;
+  }, 0);

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { normalizeMathDelimiters } from "./math-text.ts";
+
+test.each([
+  ["in a line", "so \\(a+b\\) and \\(c\\)", "so $a+b$ and $c$"],
+  ["over three lines", "\\[\na\nb\n\\]", "$$\na\nb\n$$"],
+  ["in the middle of a sentence", "so \\[ a \\] holds", "so \n$$\na\n$$\n holds"],
+  ["inside its list item", "1. so\n   \\[\n   a\n   \\]\n2. b", "1. so\n   $$\n   a\n   $$\n2. b"],
+  ["as a list item", "- \\[a\\]", "- $$\n  a\n  $$"],
+  ["inside its quotation", "> \\[\n> a\n> \\]", "> $$\n> a\n> $$"],
+  ["inside its table row", "| \\[a\\] | b |", "| $$a$$ | b |"],
+  ["with TeX on the lines of its dollar signs", "$$a\nb$$\n\nmore", "$$\na\nb\n$$\n\nmore"],
+  ["after code", "`\\(a\\)` \\(b\\)\n```\n\\(c\\)\n```\n\\(d\\)", "`\\(a\\)` $b$\n```\n\\(c\\)\n```\n$d$"],
+])("rewrites a formula %s", (_, text, expected) => {
+  expect(normalizeMathDelimiters(text)).toBe(expected);
+});
+
+test.each([
+  ["formulas that do not close", "\\(a\nb\\) and \\[ c"],
+  ["code that is still being written", "```js\n/\\(a\\)/"],
+  ["code between tildes", "~~~\n\\[a\\]\n~~~"],
+  ["TeX's own line break with a distance", "$$\na \\\\[2pt] b\n$$\n\nand \\] later"],
+  ["double dollar signs that belong to different paragraphs", "$$ is the shell's id.\n\nPrint $$"],
+])("leaves %s alone", (_, text) => {
+  expect(normalizeMathDelimiters(text)).toBe(text);
+});

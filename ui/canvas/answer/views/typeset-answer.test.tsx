@@ -1,0 +1,81 @@
+// @vitest-environment happy-dom
+import { cleanup, render, waitFor } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { setLanguage } from "#engine/language/language-store.ts";
+import { TypesetAnswer } from "./typeset-answer.tsx";
+
+// The formula library refuses pages without a doctype, and this one cannot be given any.
+vi.hoisted(() => Object.defineProperty(document, "compatMode", { value: "CSS1Compat" }));
+setLanguage("en");
+afterEach(cleanup);
+
+const typeset = async (text: string): Promise<HTMLElement> => {
+  const { container } = render(<TypesetAnswer text={text} cardPreview={false} />);
+  await waitFor(() => expect(container.querySelector(".markdown-unread")).toBeNull(), { timeout: 20_000 });
+  return container;
+};
+
+const textsOf = (answer: HTMLElement, selector: string): readonly (string | null)[] =>
+  [...answer.querySelectorAll(selector)].map(({ textContent }) => textContent);
+
+test.each([
+  ["a formula", "So $2x$ and \\(3 \\sin y\\)", "annotation", ["2x", "3 \\sin y"]],
+  ["one on a line of its own", "So\n$$a$$\nand $$b$$ too", ".formula-display annotation", ["a"]],
+  ["prices", "It is $5 now and $10 later", "p", ["It is $5 now and $10 later"]],
+  ["a broken formula", "So $\\frac{a$ holds", "p", ["So $\\frac{a$ holds"]],
+  ["one that never closes", "$$\na\n\nand more", "p", ["$$\na\n\nand more"]],
+  ["one that multiplies itself", "$\\def\\a#1{#1#1}\\a{x}$", ".katex", []],
+  ["stars in Chinese", "**注意：**这里和**“那里”**也是，**甲**、**乙**", "strong", ["注意：", "“那里”", "甲", "乙"]],
+  ["ranges in Chinese", "3~5天或7~9天，~~不是~~", "del", ["不是"]],
+  [
+    "markup",
+    '<img src=x onerror="a()">\n\nb <script>c()</script>',
+    "p",
+    ['<img src=x onerror="a()">', "b <script>c()</script>"],
+  ],
+  ["footnotes", "a[^y] b[^x]\n\n[^x]: X\n[^y]: Y", "sup, li > p", ["1", "2", "Y", "X"]],
+  [
+    "an agent's notice",
+    "a\nContext compacted. Subsequent replies will use the compacted context.",
+    "p > span",
+    ["Context compacted. Subsequent replies will use the compacted context."],
+  ],
+])("shows %s", async (_, text, selector, expected) => {
+  expect(textsOf(await typeset(text), selector)).toEqual(expected);
+});
+
+test.each([
+  ["[a](https://example.org/x)", "https://example.org/x"],
+  ["[a][b]\n\n[b]: mailto:a@example.org", "mailto:a@example.org"],
+  ["![a](https://example.org/a.png)", "https://example.org/a.png"],
+  ["[![a](https://example.org/a.png)](https://example.org/)", "https://example.org/"],
+  ["[a](javascript:alert(1))", null],
+  ["[a](<java\tscript:alert(1)>)", null],
+  ["[a](&#106;avascript&colon;alert(1))", null],
+  ["[a][b]\n\n[b]: data:text/html,x", null],
+  ["<mossferry://auth/callback>", null],
+  ["![a](http://example.org/a.png)", null],
+  ["![a](https://192.168.1.1/a.png)", null],
+  ["$\\href{javascript:alert(1)}{a} \\includegraphics{https://example.org/a.png}$", null],
+])("%j leads to %s and loads nothing", async (text, target) => {
+  const answer = await typeset(text);
+  const links = [...answer.querySelectorAll("a")].map((link) => [link.getAttribute("href"), link.rel]);
+  expect(links).toEqual(target ? [[target, "noopener noreferrer"]] : []);
+  expect(answer.querySelector("[src]")).toBeNull();
+  expect(answer.textContent).not.toBe("");
+});
+
+test("an answer that grows keeps the elements it has, and its first link finds the definition at its end", async () => {
+  const text = `See [the tables].\n\n${"1. An item of a long list\n".repeat(100)}\n[the tables]: https://example.org/\n`;
+  const { container, rerender } = render(<TypesetAnswer text={text.slice(0, 60)} cardPreview={false} />);
+  await waitFor(() => expect(container.querySelector("li")).not.toBeNull());
+  const firstItem = container.querySelector("li");
+
+  for (let end = 100; end < text.length + 100; end += 100) {
+    rerender(<TypesetAnswer text={text.slice(0, end)} cardPreview={false} />);
+  }
+  await waitFor(() => expect(textsOf(container, "a")).toEqual(["the tables"]), { timeout: 20_000 });
+  expect(container.querySelectorAll("ol > li")).toHaveLength(100);
+  expect(container.querySelectorAll("ol")).toHaveLength(1);
+  expect(container.querySelector("li")).toBe(firstItem);
+});

@@ -1,0 +1,146 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { setLanguage } from "#engine/language/language-store.ts";
+import type { Card } from "#ui/store/app-state.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { type CardZoom, CardZoomContext } from "./card-zoom-context.ts";
+import { hasImageMarkup } from "./content/image-markup.ts";
+import { TurnCard } from "./turn-card.tsx";
+import type { TurnNodeData } from "./turn-node-data.ts";
+
+vi.mock("../answer/typesetter-loader.ts", () => ({ prepareTypesetter: () => {}, useTypesetter: () => "failed" }));
+setLanguage("en");
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const answered: Card = {
+  ...{ id: "card", canvasId: "canvas", parentId: null, createdAt: 1, position: null, size: null },
+  ...{ userMessage: "Why tides?", assistantMessage: "The moon.", reasoningMessage: "", attachments: [], sources: [] },
+  ...{ providerId: "own", model: "gpt-6-luna", status: "done", error: null, usage: null },
+  ...{ thinkingEnabled: false, historyImported: false },
+};
+const marks: TurnNodeData = {
+  ...{ onPath: false, isSelected: false, isFlagged: false, isNewlyCompleted: false, isLongPressDragging: false },
+  ...{ resized: false, hasParent: false, hasChildren: false },
+};
+
+const store = (fields: Partial<Card>): void =>
+  act(() => appStore.setState({ nodes: new Map([["card", { ...answered, ...fields }]]) }));
+
+const cardFrom = (zoom: CardZoom, height = 0) => (
+  <CardZoomContext value={zoom}>
+    <TurnCard id="card" data={marks} height={height} />
+  </CardZoomContext>
+);
+
+const show = (fields: Partial<Card>, zoom: CardZoom = "near", height = 0) => {
+  store(fields);
+  return render(cardFrom(zoom, height));
+};
+
+const textOf = (selector: string): string | null => document.querySelector(selector)?.textContent ?? null;
+
+test.each<[string, Partial<Card>, string | null, string | null]>([
+  ["waits", { status: "streaming", assistantMessage: "" }, "Generating", ""],
+  ["thinks", { status: "streaming", assistantMessage: "", thinkingEnabled: true }, "Thinking", "Thinking…"],
+  ["writes", { status: "streaming", assistantMessage: `a${"b".repeat(260)}` }, "Generating", `…${"b".repeat(260)}`],
+  ["wrote much", { assistantMessage: `${"a".repeat(260)}b` }, null, `${"a".repeat(260)}…`],
+  ["wrote nothing", { assistantMessage: "" }, null, "(empty response)"],
+  ["was stopped", { status: "cancelled", assistantMessage: "" }, "Cancelled", null],
+])("the card of a model that %s", (_, fields, status, preview) => {
+  show(fields);
+  expect([textOf(".turn-status"), textOf(".turn-preview")]).toEqual([status, preview]);
+});
+
+test("a card that ends keeps its cursor until the last words are painted", async () => {
+  show({ status: "streaming" });
+  store({ status: "done" });
+  expect(textOf(".stream-cursor")).toBe("The moon.");
+  await waitFor(() => expect(textOf(".stream-cursor")).toBeNull());
+});
+
+test.each([
+  ["see ![", true],
+  ["[a](pic.PNG)", true],
+  ["[a](<dir/a b.webp> 'title')", true],
+  ["[a](pic.png.txt)", false],
+  ["[a](b) pic.png", false],
+])("%s shows a picture: %s", (text, expected) => {
+  expect(hasImageMarkup(text)).toBe(expected);
+});
+
+test("a card that comes into view from afar is its question alone, until it changes or comes near", () => {
+  const { container, rerender } = show({}, "far", 120);
+  expect(container.textContent).toBe("Why tides?");
+  expect(container.querySelector("article")?.style.height).toBe("120px");
+
+  store({ assistantMessage: "The moon and the sun." });
+  expect(container.querySelector("article")?.style.height).toBe("");
+  expect(screen.queryAllByRole("button")).toEqual([]);
+
+  rerender(cardFrom("near", 120));
+  expect(screen.getAllByRole("button")).toHaveLength(4);
+});
+
+test("a flag is saved once at a time, and a failure is told", async () => {
+  const set = vi.fn(() => Promise.reject(new Error("Disk full")));
+  vi.stubGlobal("api", { settings: { set } });
+  show({});
+  const flag = screen.getByRole("button", { name: "Flag card red" });
+  fireEvent.click(flag);
+  fireEvent.click(flag);
+  await waitFor(() => expect(appStore.getState().banner).toBe("Could not save the flag. Please retry."));
+  expect(set.mock.calls).toEqual([[{ flaggedCards: { card: true } }]]);
+});
+
+test.each<[string, () => unknown]>([
+  ["a pause", () => vi.advanceTimersByTime(600)],
+  ["leaving the field", () => fireEvent.blur(screen.getByRole("textbox"))],
+  ["hiding the page", () => document.dispatchEvent(new Event("visibilitychange"))],
+  ["opening another canvas", () => appStore.setState({ nodes: new Map() })],
+])("what is typed into a note is saved once, after %s", async (_, leave) => {
+  vi.useFakeTimers();
+  const updateManualContent = vi.fn(async (_id: string, userMessage: string) => ({ userMessage }));
+  vi.stubGlobal("api", { node: { updateManualContent } });
+  show({ model: "", providerId: "" });
+  for (const value of ["Buy", "Buy rope"]) {
+    fireEvent.change(screen.getByRole("textbox"), { target: { value } });
+    vi.advanceTimersByTime(599);
+  }
+  expect(updateManualContent).not.toHaveBeenCalled();
+  await act(async () => void leave());
+  expect(updateManualContent.mock.calls).toEqual([["card", "Buy rope"]]);
+  await act(() => vi.advanceTimersByTimeAsync(1_000));
+  expect(updateManualContent).toHaveBeenCalledOnce();
+});
+
+test("a picture that has not arrived says so, is loaded after the next sync, and is let go with its card", async () => {
+  const image = vi.fn<() => Promise<string>>().mockRejectedValue(new Error("Image unavailable"));
+  const listeners = new Set<(status: { syncing: boolean }) => void>();
+  const onSyncStatus = (listener: (status: { syncing: boolean }) => void) => {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  };
+  vi.stubGlobal("api", { attachment: { image }, events: { onSyncStatus } });
+  const revoke = vi.spyOn(URL, "revokeObjectURL").mockImplementation(() => {});
+  const { unmount } = show({
+    attachments: [{ id: "1", name: "a.png", kind: "image", mediaType: "image/png", size: 1 }],
+  });
+
+  fireEvent.click(screen.getByRole("button", { name: "Open attachment a.png" }));
+  expect((await screen.findByRole("status")).textContent).toContain("The image is not available yet");
+
+  image.mockResolvedValue("blob:a");
+  await act(async () => {
+    for (const listener of listeners) listener({ syncing: false });
+  });
+  expect(document.querySelector("img")?.getAttribute("src")).toBe("blob:a");
+  unmount();
+  expect([revoke.mock.calls, listeners.size]).toEqual([[["blob:a"]], 0]);
+});
