@@ -1,6 +1,7 @@
 import type { Language } from "#engine/shared/language-choice.ts";
 import { agentMessageTranslations, importRefusalMessages } from "./agent-messages.ts";
 import { getLanguage } from "./language-store.ts";
+import { translateProviderMessage } from "./provider-messages.ts";
 import { describeServiceError } from "./service-errors.ts";
 import { translateSyncMessage } from "./sync-messages.ts";
 import { translateTurnFailure } from "./turn-failures.ts";
@@ -20,7 +21,8 @@ export const translateAgentText = (text: string): string => translateAgentMessag
 /** For every failure that the interface shows, wherever it comes from. */
 export const translateSyncError = (message: string): string => {
   const language = getLanguage();
-  const agentMessage = translateAgentMessage(translateTurnFailure(message, language), language);
+  const ownMessage = translateTurnFailure(translateProviderMessage(message, language), language);
+  const agentMessage = translateAgentMessage(ownMessage, language);
   return translateSyncMessage(describeServiceError(agentMessage, language), language);
 };
 

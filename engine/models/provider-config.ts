@@ -1,6 +1,9 @@
 /** The kinds of model API that a provider may speak. */
 export type ProviderType = "openai" | "anthropic" | "google" | "ollama" | "openai-compatible";
 
+/** As `memoryProviderId`: memory runs on the provider and model of the conversation itself. */
+export const currentConversationScope = "__current_conversation__";
+
 /** A provider as a model client needs it. */
 export interface ProviderConfig {
   readonly id: string;

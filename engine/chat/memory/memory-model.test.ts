@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { currentConversationScope } from "#engine/models/provider-config.ts";
 import { defaultSettings, type Settings } from "#engine/store/records/settings.ts";
-import { chooseMemoryModel, currentConversationScope, type MemoryProvider } from "./memory-model.ts";
+import { chooseMemoryModel, type MemoryProvider } from "./memory-model.ts";
 
 const provider = (id: string, models: readonly string[], more: Partial<MemoryProvider> = {}): MemoryProvider => ({
   id,

@@ -1,5 +1,6 @@
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import { type EffortProvider, lowestEffortOption, resolveEffortProfile } from "#engine/models/effort/effort-profile.ts";
+import { currentConversationScope } from "#engine/models/provider-config.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 
@@ -19,9 +20,6 @@ export interface MemoryProvider extends EffortProvider {
 }
 
 export type MemoryModelSettings = Pick<Settings, "memoryProviderId" | "memoryModel" | "customReasoningEffortsByModel">;
-
-/** As `memoryProviderId`: memory runs on the provider and model of the conversation itself. */
-export const currentConversationScope = "__current_conversation__";
 
 /** What the settings ask for, else the default model of a built-in provider. Null when it is not offered. */
 export const chooseMemoryModel = (

@@ -11,6 +11,7 @@ import { useFollowRequest } from "../panels/use-follow-request.ts";
 import { usePanels } from "../panels/use-panels.ts";
 import { AppDialog } from "./app-dialog.tsx";
 import { EmptyCanvasHint } from "./empty-canvas-hint.tsx";
+import { LazySettingsPanel } from "./lazy-settings-panel.tsx";
 import { StatusStack } from "./status-stack.tsx";
 import { usePlatformBack } from "./use-platform-back.ts";
 import "./workspace-frame.css";
@@ -75,6 +76,7 @@ export const WorkspaceFrame = () => {
           />
         </CardDetailErrorBoundary>
       )}
+      <LazySettingsPanel />
       <AppDialog />
     </div>
   );

@@ -1,0 +1,114 @@
+import { useState } from "react";
+import { pickText } from "#engine/language/language-store.ts";
+import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { providerDisplayName } from "#engine/models/built-in/managed-providers.ts";
+import { messageOf } from "#engine/shared/errors.ts";
+import { orderProviders } from "#ui/shared/models/provider-order.ts";
+import { deleteProvider, refreshAllProviderModels } from "#ui/store/account/provider-actions.ts";
+import type { Provider } from "#ui/store/app-state.ts";
+import { appStore, openConfirm, useAppStore } from "#ui/store/app-store.ts";
+import { StatusLine } from "../controls/status-line.tsx";
+import { ProviderEditor } from "./provider-editor.tsx";
+import { makeProviderForm, makeProviderFormFromPreset, type ProviderForm } from "./provider-form.ts";
+import { providerProtocols } from "./provider-presets.ts";
+import "./provider-section.css";
+
+/** The app's model providers and the user's own. */
+export const ProviderSection = () => {
+  const { t } = useLanguage();
+  const providers = useAppStore((state) => state.providers);
+  const [opened, setOpened] = useState<ProviderForm | null>(null);
+  const [refreshing, setRefreshing] = useState(false);
+  const [status, setStatus] = useState("");
+
+  const openEditor = (form: ProviderForm): void => {
+    setStatus("");
+    setOpened(form);
+  };
+
+  const refresh = async (): Promise<void> => {
+    setRefreshing(true);
+    setStatus("");
+    setStatus(await refreshAllProviderModels().then(refreshedText, failureText));
+    setRefreshing(false);
+  };
+
+  return (
+    <>
+      <div className="provider-head">
+        <h4>{t("模型 Provider", "Model providers")}</h4>
+        <div>
+          <button type="button" className="button" disabled={refreshing} onClick={refresh}>
+            {refreshing ? t("刷新中…", "Refreshing…") : t("刷新全部模型", "Refresh all models")}
+          </button>
+          <button type="button" className="button" onClick={() => openEditor(makeProviderFormFromPreset())}>
+            {t("+ 新增", "+ Add")}
+          </button>
+        </div>
+      </div>
+      <p className="hint">
+        {t("内置模型列表每 3 小时自动刷新。", "Built-in model lists refresh automatically every 3 hours.")}
+      </p>
+      {/* Above the list, which is longer than a phone's screen. */}
+      <StatusLine text={status} />
+      {providers.length > 0 && (
+        <ul className="provider-list">
+          {orderProviders(providers).map((provider) => (
+            <ProviderRow
+              key={provider.id}
+              provider={provider}
+              onEdit={() => openEditor(makeProviderForm(provider, appStore.getState().settings))}
+            />
+          ))}
+        </ul>
+      )}
+      {opened && <ProviderEditor firstForm={opened} onClosed={() => setOpened(null)} />}
+    </>
+  );
+};
+
+const refreshedText = (): string =>
+  pickText(
+    "✓ 模型列表已更新；无法获取的目录保留上次缓存。",
+    "✓ Model lists updated; unavailable catalogs retain their cached models.",
+  );
+
+const failureText = (error: unknown): string => `✗ ${translateSyncError(messageOf(error))}`;
+
+const ProviderRow = ({ provider, onEdit }: { readonly provider: Provider; readonly onEdit: () => void }) => {
+  const { t, language } = useLanguage();
+  const { label, needsKey } = providerProtocols[provider.type];
+  const count = provider.models.length;
+  const nameId = `provider-name-${provider.id}`;
+  return (
+    <li>
+      <div className="provider-facts">
+        <span id={nameId}>{providerDisplayName(provider, language === "en")}</span>
+        <span className="chip">{provider.managed ? t("客户端内置", "Bundled") : t(...label)}</span>
+        <small>{t(`${count} 个模型`, `${count} ${count === 1 ? "model" : "models"}`)}</small>
+        {needsKey && !provider.hasKey && (
+          <span className="chip" data-tone="amber">
+            {t("缺少 Key", "Missing key")}
+          </span>
+        )}
+      </div>
+      {!provider.managed && (
+        <>
+          <button type="button" className="button" aria-describedby={nameId} onClick={onEdit}>
+            {t("编辑", "Edit")}
+          </button>
+          <button type="button" className="button" aria-describedby={nameId} onClick={() => askToDelete(provider)}>
+            {t("删除", "Delete")}
+          </button>
+        </>
+      )}
+    </li>
+  );
+};
+
+const askToDelete = async ({ id, name }: Provider): Promise<void> => {
+  const question = pickText(`删除 Provider「${name}」?`, `Delete provider “${name}”?`);
+  // The row that stays tells of a failure.
+  if (await openConfirm(question, pickText("删除", "Delete"))) await deleteProvider(id).catch(() => undefined);
+};

@@ -1,0 +1,64 @@
+import { useState } from "react";
+import { pickText } from "#engine/language/language-store.ts";
+import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { messageOf } from "#engine/shared/errors.ts";
+import { saveProvider } from "#ui/store/account/provider-actions.ts";
+import { saveSettings } from "#ui/store/account/settings-actions.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { checkProviderForm, hasLostKey, makeProviderForm, type ProviderForm } from "./provider-form.ts";
+import { withDeclaredLevels } from "./reasoning-levels.ts";
+
+export interface ProviderEditing {
+  readonly form: ProviderForm;
+  readonly work: "saving" | "testing" | null;
+  readonly status: string;
+  readonly change: (changed: Partial<ProviderForm>) => void;
+  /** Saves, and with `test` then asks the first model for an answer. The editor stays open on the saved provider. */
+  readonly saveProviderForm: (test: boolean) => Promise<void>;
+}
+
+/** One opening of the editor, from its first form on. */
+export const useProviderEditor = (first: ProviderForm): ProviderEditing => {
+  const [form, setForm] = useState(first);
+  const [work, setWork] = useState<ProviderEditing["work"]>(null);
+  const [status, setStatus] = useState("");
+
+  const change = (changed: Partial<ProviderForm>): void => {
+    setForm((current) => ({ ...current, ...changed }));
+    // A success is no longer true of the form. A complaint stays while it is being seen to.
+    setStatus((shown) => (shown.startsWith("✓") ? "" : shown));
+  };
+
+  /** Answers the new status. */
+  const saveAndTest = async (test: boolean): Promise<string> => {
+    const { request, levels } = checkProviderForm(form);
+    setWork("saving");
+    setStatus("");
+    const saved = await saveProvider(request);
+    // At once: should the next step fail, another Save must not make a second provider.
+    change({ id: saved.id });
+    const { settings } = appStore.getState();
+    if (settings) await saveSettings(withDeclaredLevels(settings, saved, levels));
+    setForm(makeProviderForm(saved, appStore.getState().settings));
+
+    if (hasLostKey(form, saved)) return lostKeyText();
+    if (!test) return pickText("✓ 已保存", "✓ Saved");
+    setWork("testing");
+    setStatus(pickText("测试中…", "Testing…"));
+    const { ok, message } = await api.provider.test(saved.id, saved.models[0] ?? "");
+    return `${ok ? "✓" : "✗"} ${translateSyncError(message)}`;
+  };
+
+  const saveProviderForm = async (test: boolean): Promise<void> => {
+    setStatus(await saveAndTest(test).catch((error) => translateSyncError(messageOf(error))));
+    setWork(null);
+  };
+
+  return { form, work, status, change, saveProviderForm };
+};
+
+const lostKeyText = (): string =>
+  pickText(
+    "已保存，但协议或 Base URL 已更改，原有的 Key 已被清除。请重新填写 Key。",
+    "Saved, but the key is gone because the protocol or Base URL changed. Enter the key again.",
+  );

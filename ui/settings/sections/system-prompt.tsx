@@ -1,0 +1,35 @@
+import { useId } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { messageOf } from "#engine/shared/errors.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { DraftForm } from "./draft-form.tsx";
+import { useSettingDraft } from "./use-setting-draft.ts";
+
+export const SystemPrompt = () => {
+  const { t } = useLanguage();
+  const id = useId();
+  const stored = useAppStore(({ settings }) => settings?.systemPrompt ?? "");
+  const draft = useSettingDraft(stored, {
+    patchOf: (text) => (text.trim() && text !== stored ? { systemPrompt: text } : null),
+    failureText: (error) => t("✗ 保存失败:", "✗ Save failed: ") + messageOf(error),
+  });
+  return (
+    <>
+      <h4>
+        <label htmlFor={id}>
+          {t("系统提示词（适用于 Chat 和 Codex）", "System prompt (applies to Chat and Codex)")}
+        </label>
+      </h4>
+      <DraftForm className="system-prompt" draft={draft}>
+        <textarea
+          id={id}
+          className="text-field"
+          rows={4}
+          placeholder={t("(可选)例如:回答保持简洁,中文优先。", "(Optional) Example: Keep answers concise.")}
+          value={draft.text}
+          onChange={({ target }) => draft.type(target.value)}
+        />
+      </DraftForm>
+    </>
+  );
+};
