@@ -63,9 +63,21 @@ test.each([
   expect([screen.queryByRole("dialog"), document.activeElement]).toEqual([null, button("mei@example.com")]);
 });
 
-test("the popup goes with the list, and does not come back with it", async () => {
+test("the popup closes on a press or the focus elsewhere, and goes with the list for good", async () => {
   const view = await openPopup();
-  view.rerender(<AccountMenu visible={false} />);
+  fireEvent.blur(screen.getByRole("dialog"), { relatedTarget: button("Refresh allowance") });
+  fireEvent.pointerDown(button("Refresh allowance"));
+  const leavings = [
+    () => fireEvent.pointerDown(document.body),
+    () => fireEvent.blur(screen.getByRole("dialog"), { relatedTarget: document.body }),
+    () => view.rerender(<AccountMenu visible={false} />),
+  ];
+  for (const leave of leavings) {
+    expect(screen.queryByRole("dialog")).not.toBeNull();
+    leave();
+    expect(screen.queryByRole("dialog")).toBeNull();
+    fireEvent.click(button("mei@example.com"));
+  }
   view.rerender(<AccountMenu visible />);
   expect(screen.queryByRole("dialog")).toBeNull();
 });

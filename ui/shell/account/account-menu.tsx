@@ -1,12 +1,12 @@
 import { useRef, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
 import { AccountAvatar } from "./account-avatar.tsx";
 import { AccountPopup } from "./account-popup.tsx";
 import { AllowancePanel } from "./allowance-panel.tsx";
 import { useAccountActions } from "./use-account-actions.ts";
 import { useDeviceAccounts, useRepeatedRefresh } from "./use-device-accounts.ts";
-import { useOutsideEvent } from "./use-outside-event.ts";
 import { useSyncStatus } from "./use-sync-status.ts";
 import "./account-menu.css";
 
@@ -29,8 +29,7 @@ export const AccountMenu = ({ visible }: AccountMenuProps) => {
   const syncStatus = useSyncStatus();
   const restoring = status?.sessionRecoveryPending ?? false;
   useRepeatedRefresh(restoring || actions.waiting, refresh);
-  useOutsideEvent(area, "pointerdown", () => setOpen(false));
-  useOutsideEvent(area, "focusin", () => setOpen(false));
+  useOutsidePress([area], () => setOpen(false));
 
   const active = accounts?.find((account) => account.active);
   const label = (): string => {
@@ -41,7 +40,14 @@ export const AccountMenu = ({ visible }: AccountMenuProps) => {
   };
 
   return (
-    <div className="account-area" ref={area}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears the focus leave the controls inside
+    <div
+      className="account-area"
+      ref={area}
+      onBlur={({ relatedTarget }) => {
+        if (relatedTarget && !area.current?.contains(relatedTarget)) setOpen(false);
+      }}
+    >
       {active && <AllowancePanel key={active.userId} userId={active.userId} />}
       <div className="account-anchor">
         <button

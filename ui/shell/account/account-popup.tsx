@@ -96,6 +96,7 @@ const useStepBack = (stepBack: () => void): void => {
   useBackPress(true, stepBack);
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== "Escape") return;
+    event.preventDefault();
     event.stopPropagation();
     stepBack();
   });

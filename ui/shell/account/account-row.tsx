@@ -3,8 +3,8 @@ import type { AccountSummary } from "#engine/backend/session/session-manager.ts"
 import { useLanguage } from "#engine/language/use-language.ts";
 import { exceedsPanSlop } from "#ui/shared/gestures/gesture-values.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
 import { AccountAvatar } from "./account-avatar.tsx";
-import { useOutsideEvent } from "./use-outside-event.ts";
 
 interface AccountRowProps {
   readonly account: AccountSummary;
@@ -91,7 +91,7 @@ const AccountActionMenu = ({ disabled, onForget, onLeave }: AccountActionMenuPro
   const menu = useRef<HTMLDivElement>(null);
   const item = useRef<HTMLButtonElement>(null);
   useEffect(() => item.current?.focus({ preventScroll: true }), []);
-  useOutsideEvent(menu, "pointerdown", onLeave);
+  useOutsidePress([menu], onLeave);
   return (
     <div ref={menu} role="menu" aria-label={t("账号操作", "Account actions")} data-account-actions>
       <button

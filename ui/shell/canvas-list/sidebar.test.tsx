@@ -82,11 +82,16 @@ test("a deletion shows while it runs, and its failure is told", async () => {
 test("a damaged attachment leads to its card, or says that the card is gone", async () => {
   const issue = { file: "f", name: "map.png", canvasId: "ferry", canvasTitle: "", message: "" };
   const attachmentIssues = [
+    { ...issue, nodeId: "far", canvasId: "deleted", message: "Far" },
     { ...issue, nodeId: "gone", message: "Lost" },
     { ...issue, nodeId: card.id },
   ];
   await show();
   await engine.emit("syncStatus", { ...idleSync, warning: "Torn", attachmentIssues });
+
+  fireEvent.click(screen.getByText("Far"));
+  await pass();
+  expect(appStore.getState().currentCanvasId).toBeNull();
 
   fireEvent.click(screen.getByText("Lost"));
   await pass();

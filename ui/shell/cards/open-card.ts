@@ -7,6 +7,8 @@ import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
  * False when the card is not to be had; its canvas then stays open.
  */
 export const openCard = async ({ canvasId, nodeId }: CanvasFocusRequest): Promise<boolean> => {
+  // A canvas that is gone would open as an empty one.
+  if (!appStore.getState().canvases.some(({ id }) => id === canvasId)) return false;
   await openCanvas(canvasId);
   const { currentCanvasId, nodes } = appStore.getState();
   if (currentCanvasId !== canvasId || !nodes.has(nodeId)) return false;

@@ -113,7 +113,7 @@ const SavedAccounts = ({ accounts, disabled, onChoose }: SavedAccountsProps) => 
         <button
           key={userId}
           type="button"
-          className="saved-account"
+          className="button button-line saved-account"
           disabled={disabled}
           onClick={() => onChoose(userId)}
         >
