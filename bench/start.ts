@@ -4,6 +4,8 @@ import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import type { Browser } from "playwright-core";
 import { build } from "vite";
+import { createBackend } from "#emulators/backend/backend-host.ts";
+import { serveNetwork } from "#emulators/network/serve-network.ts";
 import { type PhoneServer, startPhone } from "#emulators/phone/start-phone.ts";
 import { openTestSecureStore } from "#emulators/phone/testing/open-secure-store.ts";
 import { openTestDatabases } from "#emulators/phone/testing/open-sqlite.ts";
@@ -15,8 +17,9 @@ import { sampleCanvas, sampleNode } from "#engine/store/testing/sample-records.t
 import { launchBrowser } from "../tests/browser.ts";
 
 /**
- * The start of the built app on a processor slowed four times: from opening the page to the installed `api`, with 200
- * canvases and 10,000 cards on the phone, beside the same start with none; and the size of what is loaded until then.
+ * The start of the built app on a processor slowed four times: from opening the page to the installed `api` and to
+ * the painted workspace, with 200 canvases and 10,000 cards on the phone, beside the same start with none; and the size
+ * of what is loaded until then.
  */
 const canvases = 200;
 const cards = 10_000;
@@ -64,37 +67,46 @@ const preparePhone = async (phones: string, workspace: Partial<WorkspaceState>):
 };
 
 interface Start {
-  readonly ms: number;
+  readonly engineMs: number;
+  readonly workspaceMs: number;
   /** The addresses of what the page had fetched by then. */
   readonly loaded: readonly string[];
 }
 
 declare global {
-  var installed: Promise<Start>;
+  var started: Promise<Start>;
 }
 
 /** Runs in the page. Asking from outside would add the time that the question takes, to the short start above all. */
-const noteInstallation = (): void => {
+const noteStart = (shown: string): void => {
   const { defineProperty } = Object;
-  globalThis.installed = new Promise((resolve) => {
-    Object.defineProperty = (target, name, property) => {
-      if (name === "api" && Object.is(target, globalThis)) {
-        resolve({ ms: performance.now(), loaded: performance.getEntriesByType("resource").map((entry) => entry.name) });
+  let engineMs = 0;
+  Object.defineProperty = (target, name, property) => {
+    if (name === "api" && Object.is(target, globalThis)) engineMs = performance.now();
+    return defineProperty(target, name, property);
+  };
+  globalThis.started = new Promise((resolve) => {
+    const look = (): void => {
+      if (!document.querySelector(shown)) requestAnimationFrame(look);
+      else {
+        const loaded = performance.getEntriesByType("resource").map((entry) => entry.name);
+        // The task after the frame's callbacks finds it painted.
+        setTimeout(() => resolve({ engineMs, workspaceMs: performance.now(), loaded }));
       }
-      return defineProperty(target, name, property);
     };
+    look();
   });
 };
 
 const startApp = async (browser: Browser, { url }: PhoneServer, phoneId: string, stored: number): Promise<Start> => {
   const context = await browser.newContext();
   await context.addInitScript((id) => localStorage.setItem("emulated-phone-id", id), phoneId);
-  await context.addInitScript(noteInstallation);
+  await context.addInitScript(noteStart, stored > 0 ? ".turn-node" : ".composer-shell");
   const page = await context.newPage();
   const slowdown = await context.newCDPSession(page);
   await slowdown.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   await page.goto(url);
-  const start = await page.evaluate(() => installed);
+  const start = await page.evaluate(() => started);
   const found = await page.evaluate(async () => (await api.node.completionSummary()).length);
   await context.close();
   if (found !== stored) throw new Error(`The app started with ${found} of ${stored} cards`);
@@ -109,7 +121,11 @@ const compressedSize = async (file: string): Promise<number> => gzipSync(await r
 const folder = await mkdtemp(join(tmpdir(), "start-bench-"));
 const [pageFolder, phones] = [join(folder, "page"), join(folder, "phones")];
 await build({ logLevel: "warn", build: { outDir: pageFolder } });
-const phone = await startPhone({ port: 0, dataFolder: phones, page: { folder: pageFolder } });
+// The backend lets this version in and is otherwise out of reach, so that no sync runs into the start.
+const network = await serveNetwork([await createBackend()]);
+network.faults.add({ match: { path: "/model-proxy/access" }, answer: { status: 200, body: { allowed: true } } });
+network.faults.add({ match: {}, drop: "before" });
+const phone = await startPhone({ port: 0, network, dataFolder: phones, page: { folder: pageFolder } });
 const browser = await launchBrowser();
 
 const ids = { empty: await preparePhone(phones, {}), full: await preparePhone(phones, fullWorkspace()) };
@@ -118,12 +134,17 @@ for (let round = 0; round < rounds; round += 1) {
   starts.empty.push(await startApp(browser, phone, ids.empty, 0));
   starts.full.push(await startApp(browser, phone, ids.full, cards));
 }
-const empty = median(starts.empty.map(({ ms }) => ms));
-const full = median(starts.full.map(({ ms }) => ms));
-console.log(
-  `with ${cards} cards the app is ready after ${full.toFixed(0)} ms, ` +
-    `${(full / empty).toFixed(2)} times the ${empty.toFixed(0)} ms with none`,
-);
+for (const [moment, words] of [
+  ["engineMs", "the engine is ready"],
+  ["workspaceMs", "the workspace is on screen"],
+] as const) {
+  const empty = median(starts.empty.map((start) => start[moment]));
+  const full = median(starts.full.map((start) => start[moment]));
+  console.log(
+    `with ${cards} cards ${words} after ${full.toFixed(0)} ms, ` +
+      `${(full / empty).toFixed(2)} times the ${empty.toFixed(0)} ms with none`,
+  );
+}
 
 // All else that the page fetches is the emulated phone's.
 const paths = starts.full.flatMap(({ loaded }) => loaded.map((address) => new URL(address).pathname));
@@ -134,4 +155,5 @@ console.log(`until then it loads ${sizes.length} files, compressed ${(total / 1_
 
 await browser.close();
 await phone.close();
+await network.close();
 await rm(folder, { recursive: true });

@@ -1,7 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
-import { languageKey } from "#engine/shared/language-choice.ts";
 import { openWorld, type Phone, type World } from "./whole-app.ts";
 
 let world: World;
@@ -61,8 +60,9 @@ test.each(["android", "ios"] as const)("%s: the end of a turn finds the user, an
   // At no moment before the notification may the phone put the app to sleep.
   await expect.poll(() => leasesAndNotifications(phone)).toMatch(/begin begin end schedule end$/);
 
-  await page.evaluate((key) => localStorage.setItem(key, "zh-CN"), languageKey);
+  await page.evaluate(() => api.settings.set({ language: "zh-CN" }));
   await phone.restart();
+  await page.locator('html[lang="zh-CN"]').waitFor();
   await putAway(phone);
   const refusal = { status: 400, body: { error: { message: "No" } } };
   world.network.faults.add({ match: { path: "/openai/responses" }, answer: refusal });

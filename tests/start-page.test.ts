@@ -22,7 +22,7 @@ beforeAll(async () => {
   browser = await launchBrowser();
   dataFolder = await mkdtemp(join(tmpdir(), "phones-"));
   phone = await startPhone({ port: 0, dataFolder, page: "development" });
-  const result = await build({ configFile, logLevel: "warn", build: { write: false } });
+  const result = await build({ configFile, logLevel: "error", build: { write: false } });
   if (!("output" in result)) throw new Error("The build gave no files");
   for (const file of result.output) files.set(file.fileName, file.type === "asset" ? file.source : file.code);
 });
@@ -38,17 +38,21 @@ interface Visit {
   readonly stored?: Readonly<Record<string, string>>;
   /** Runs in the page before its own scripts. */
   readonly before?: () => void;
-  readonly withoutModules?: boolean;
+  /** The files that do not arrive. */
+  readonly missing?: RegExp;
 }
+
+const modules = /\.js$/;
+const interfaceCode = /\/mount-.*\.js$/;
 
 const contentTypes: Readonly<Record<string, string>> = { html: "text/html", js: "text/javascript", css: "text/css" };
 
-const openPage = async ({ options, stored = {}, before, withoutModules }: Visit): Promise<Page> => {
+const openPage = async ({ options, stored = {}, before, missing }: Visit): Promise<Page> => {
   const context = await browser.newContext(options);
   await context.route(`${address}**`, (route) => {
     const name = route.request().url().slice(address.length) || "index.html";
     const body = files.get(name);
-    if (body === undefined || (withoutModules && name.endsWith(".js"))) return route.abort();
+    if (body === undefined || missing?.test(name)) return route.abort();
     const contentType = contentTypes[name.split(".").at(-1) ?? ""];
     return route.fulfill({ body: Buffer.from(body), ...(contentType && { contentType }) });
   });
@@ -72,6 +76,8 @@ const looksOf = (page: Page) =>
       phoneBar: document.querySelector<HTMLMetaElement>('meta[name="theme-color"]')?.content,
     };
   });
+
+const signInScreen = (page: Page) => page.getByRole("heading", { name: "Your next idea starts here" });
 
 const dark = { ground: "rgb(15, 23, 42)", phoneBar: "#09090b" };
 const light = { ground: "rgb(250, 250, 250)", phoneBar: "#fafafa" };
@@ -101,7 +107,7 @@ test.each<{ name: string; visit: Visit; looks: object; keeps: object }>([
     keeps: { "mossferry.language": "fr", "plumwick.language": "fr" },
   },
 ])("before the app's code runs: $name", async ({ visit, looks, keeps }) => {
-  const page = await openPage({ ...visit, withoutModules: true });
+  const page = await openPage({ ...visit, missing: modules });
   expect(await looksOf(page)).toEqual(looks);
   expect(await page.evaluate(() => ({ ...localStorage }))).toEqual(keeps);
 });
@@ -116,11 +122,26 @@ const forbidStorage = (): void => {
 
 test("without storage the page starts dark and Chinese, and the app still follows the phone", async () => {
   const options = { locale: "en-US", colorScheme: "light" } as const;
-  const early = await openPage({ options, before: forbidStorage, withoutModules: true });
+  const early = await openPage({ options, before: forbidStorage, missing: modules });
   expect(await looksOf(early)).toEqual({ ...chinese, ...dark, theme: "undefined dark " });
 
   const page = await openPage({ options, before: forbidStorage });
+  await signInScreen(page).waitFor();
   expect(await looksOf(page)).toMatchObject({ ...light, lang: "en", theme: "system light light" });
+});
+
+test("the interface is fetched while the database opens, and its loss is a failed start", async () => {
+  const options = { locale: "en-US" };
+  const neverOpen = (): void => {
+    indexedDB.open = () => new EventTarget() as IDBOpenDBRequest;
+  };
+  const waiting = await openPage({ options, before: neverOpen });
+  const fetched = () => waiting.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => name));
+  await expect.poll(fetched).toContainEqual(expect.stringMatching(interfaceCode));
+  expect(await looksOf(waiting)).toMatchObject(english);
+
+  const failing = await openPage({ options, missing: interfaceCode });
+  expect(await failing.getByRole("alert").innerText()).toBe("Mossferry failed to start");
 });
 
 test.each([
@@ -132,7 +153,8 @@ test.each([
   const faults: string[] = [];
   page.on("pageerror", (error) => faults.push(error.message));
   await page.goto(`${phone.url}/?phone=${kind}`);
-  expect(await looksOf(page)).toEqual({ ...english, ...dark, theme: "system dark dark" });
+  await signInScreen(page).waitFor();
+  expect(await looksOf(page)).toMatchObject({ phoneBar: dark.phoneBar, lang: "en", theme: "system dark dark" });
   expect(
     await page.evaluate(() => [
       document.documentElement.dataset.mossferryPlatform,

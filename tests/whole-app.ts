@@ -30,7 +30,7 @@ export interface Device {
 }
 
 /** One is worked by thumb, the other by mouse and keys. */
-const screens = {
+export const screens = {
   phone: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true },
   wide: { viewport: { width: 1280, height: 860 } },
 } as const;
@@ -43,9 +43,11 @@ const pace = { firstMs: 20, searchMs: 20, charactersPerSecond: 1_000 };
 export const openWorld = async (): Promise<World> => {
   const folder = await mkdtemp(join(tmpdir(), "mossferry-app-"));
   const page = { folder: join(folder, "page") };
+  // The test runner's own value would build the slow forms that libraries have for their developers.
+  process.env.NODE_ENV = "production";
   await build({ logLevel: "warn", build: { outDir: page.folder } });
   const backend = await createBackend({ pace });
-  const network = await serveNetwork([backend, createModelHost({ pace })]);
+  const network = await serveNetwork([backend, createModelHost({ pace, standsInForVendors: true })]);
   const phones = join(folder, "phones");
   const server = await startPhone({ port: 0, network, dataFolder: phones, page });
   const browser = await launchBrowser();
