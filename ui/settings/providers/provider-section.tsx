@@ -83,8 +83,10 @@ const ProviderRow = ({ provider, onEdit }: { readonly provider: Provider; readon
   const nameId = `provider-name-${provider.id}`;
   return (
     <li>
+      <span id={nameId} className="provider-name">
+        {providerDisplayName(provider, language === "en")}
+      </span>
       <div className="provider-facts">
-        <span id={nameId}>{providerDisplayName(provider, language === "en")}</span>
         <span className="chip">{provider.managed ? t("客户端内置", "Bundled") : t(...label)}</span>
         <small>{t(`${count} 个模型`, `${count} ${count === 1 ? "model" : "models"}`)}</small>
         {needsKey && !provider.hasKey && (

@@ -1,0 +1,211 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { setLanguage } from "#engine/language/language-store.ts";
+import type { Settings } from "#engine/store/records/settings.ts";
+import { getThemePreference } from "#engine/theme/theme.ts";
+import { refreshProviders } from "#ui/store/account/provider-actions.ts";
+import { refreshSettings } from "#ui/store/account/settings-actions.ts";
+import { appStore, closeDialog, setSettingsOpen } from "#ui/store/app-store.ts";
+import { settle } from "#ui/store/testing/held-calls.ts";
+import { type HeldEngine, openHeldEngine } from "#ui/store/testing/held-engine.ts";
+import { SettingsPanel } from "./settings-panel.tsx";
+
+let engine: HeldEngine;
+
+beforeEach(async () => {
+  engine = await openHeldEngine({ providers: [] });
+  setLanguage("en");
+  await Promise.all([refreshSettings(), refreshProviders()]);
+  setSettingsOpen(true);
+  render(<SettingsPanel />);
+});
+afterEach(cleanup);
+
+const field = (label: string | RegExp) => screen.getByLabelText<HTMLInputElement>(label);
+const editor = () => document.querySelector("dialog");
+const button = (text: string, around: Element | null = editor()): HTMLButtonElement => {
+  const found = [...(around ?? document).querySelectorAll("button")].find(({ textContent }) => textContent === text);
+  if (!found) throw new Error(`No button says ${text}`);
+  return found;
+};
+const statusIn = (around: Element | null) => around?.querySelector("[role=status]")?.textContent;
+
+const then = async (happening: () => unknown): Promise<void> => {
+  await act(async () => void happening());
+  await act(settle);
+};
+const enter = (label: string | RegExp, value: string) =>
+  then(() => fireEvent.change(field(label), { target: { value } }));
+const press = (control: HTMLElement) => then(() => control.click());
+const failSave = (message = "The disk is full") => then(() => engine.calls.find("settings.set").fail(message));
+const syncBrings = (patch: Partial<Settings>) => then(() => engine.repository.setSettings(patch).then(refreshSettings));
+
+const prompt = /^System prompt/;
+const budget = /^Context token budget/;
+
+test("a sync replaces a draft only while it is untouched", async () => {
+  await enter(prompt, "Half a sen");
+  await syncBrings({ systemPrompt: "From the other phone", contextTokenBudget: 8_000 });
+  expect([field(prompt).value, field(budget).value]).toEqual(["Half a sen", "8000"]);
+
+  await enter(prompt, "From the other phone");
+  await syncBrings({ systemPrompt: "Newer" });
+  expect(field(prompt).value).toBe("Newer");
+});
+
+test("a draft outlives a save that fails, and what is typed during one that works", async () => {
+  const { form } = field(prompt);
+  engine.calls.hold("settings.set");
+  await enter(prompt, " Be brief. ");
+  await press(button("Save", form));
+  expect(button("Saving…", form).disabled).toBe(true);
+  await failSave();
+  expect(statusIn(form)).toBe("Save failed: The disk is full");
+
+  await press(button("Save", form));
+  await enter(prompt, " Be brief. And kind.");
+  await then(() => engine.calls.release());
+  expect((await engine.repository.getSettings()).systemPrompt).toBe(" Be brief. ");
+  expect([field(prompt).value, button("Save", form).disabled]).toEqual([" Be brief. And kind.", false]);
+});
+
+test("only a budget that can be used is saved, and the field then shows what counts", async () => {
+  const save = button("Save", field(budget).form);
+  for (const text of ["1999", "2000.5", "1e3", "", "6e4"]) {
+    await enter(budget, text);
+    expect(save.disabled, text).toBe(true);
+  }
+  await enter(budget, "2e6");
+  await press(save);
+  expect([field(budget).value, statusIn(save.form)]).toEqual(["1000000", "Saved"]);
+});
+
+test("language and theme change at once and come back after a failure; a tick waits for the save", async () => {
+  engine.calls.hold("settings.set");
+  await enter("Interface language", "zh-CN");
+  expect(field("界面语言").value).toBe("zh-CN");
+  await failSave();
+  expect(appStore.getState().banner).toBe("Could not save the language setting. Please retry.");
+
+  await enter("Theme", "light");
+  expect(getThemePreference()).toBe("light");
+  await failSave();
+  expect([getThemePreference(), appStore.getState().banner]).toEqual(["system", "Failed to save the theme setting"]);
+
+  await press(field("Advanced mode"));
+  expect(field("Advanced mode").checked).toBe(false);
+  await failSave();
+  expect(appStore.getState().banner).toBe("Could not save advanced mode. Please retry.");
+});
+
+test("a Save after one that failed halfway changes the provider, and makes no second", async () => {
+  await press(button("+ Add"));
+  await enter("API Key", "sk-first");
+  await enter(/^Model list/, "mine");
+  await enter(/^Custom model reasoning/, "mine = HIGH low");
+  engine.calls.hold("settings.set");
+  await press(button("Save"));
+  await failSave();
+  expect(statusIn(editor())).toBe("The disk is full");
+
+  await then(() => engine.calls.release());
+  await press(button("Save"));
+  expect(await engine.repository.listProviders()).toMatchObject([{ name: "OpenAI", hasKey: true }]);
+  expect([statusIn(editor()), field("API Key").value, field(/^Custom model reasoning/).value]).toEqual([
+    "Saved",
+    "",
+    "mine = high, low",
+  ]);
+});
+
+test("a key goes when the user says so, or with its address, and then the editor says so", async () => {
+  const save = async () => {
+    await press(button("Save"));
+    const [provider] = await engine.repository.listProviders();
+    return [provider?.hasKey, statusIn(editor())];
+  };
+  await press(button("+ Add"));
+  await enter("API Key", "sk-first");
+  await save();
+  await enter("Name", "Work");
+  expect(statusIn(editor())).toBe("");
+  expect(await save()).toEqual([true, "Saved"]);
+
+  await press(button("Remove saved key"));
+  await enter("API Key", "sk-second");
+  expect(await save()).toEqual([true, "Saved"]);
+
+  await enter("Base URL", "https://elsewhere.example/v1");
+  expect(await save()).toEqual([false, expect.stringContaining("the key is gone")]);
+
+  await enter("API Key", "sk-third");
+  await save();
+  await press(button("Remove saved key"));
+  expect(await save()).toEqual([false, "Saved"]);
+});
+
+test.each([
+  ["ollama", "", "A phone cannot use"],
+  ["ollama", "http://localhost:11434", "localhost is the phone itself"],
+  ["ollama", "studio", "is not valid"],
+  ["ollama", "ftp://studio", "http:// or https://"],
+  ["ollama", "http://models.example", "local network only"],
+  ["ollama", "http://studio.local", "cannot be sent over plain HTTP"],
+  ["openai", "models.example", "is not valid"],
+  ["openai", "http://models.example", "must begin with https://"],
+])("%s at %j is refused in the reader's language, and the form stays", async (type, baseUrl, sentence) => {
+  await press(button("+ Add"));
+  await enter(/^API protocol/, type);
+  await enter("Base URL", baseUrl);
+  await enter("API Key", "sk-typed");
+  await press(button("Save"));
+  expect([statusIn(editor()), field("API Key").value]).toEqual([expect.stringContaining(sentence), "sk-typed"]);
+});
+
+test("Escape and the back button wait for a save, but not for a test, and close the editor alone", async () => {
+  const back = { handled: false };
+  const pressBack = () => then(() => dispatchEvent(new CustomEvent("mossferry:platform-back", { detail: back })));
+  const pressEscape = () => then(() => fireEvent.keyDown(document.body, { key: "Escape" }));
+  await press(button("+ Add"));
+  engine.calls.hold("provider.save", "provider.test");
+  await press(button("Save and test connection"));
+  await pressEscape();
+  await pressBack();
+  expect([editor()?.open, back.handled]).toEqual([true, true]);
+
+  await then(() => engine.calls.find("provider.save").answer());
+  expect(statusIn(editor())).toBe("Testing…");
+  await pressEscape();
+  expect([editor(), appStore.getState().settingsOpen]).toEqual([null, true]);
+});
+
+test("the memory's model follows its provider, and a choice that is gone stays visible", async () => {
+  const { id } = await engine.repository.saveProvider({ type: "openai", name: "Mine", models: ["one", "two", "one"] });
+  await then(refreshProviders);
+  const shown = () =>
+    [...document.querySelectorAll<HTMLSelectElement>(".memory-model select")].map(
+      (select) => select.options[select.selectedIndex]?.textContent,
+    );
+  await press(field(/^Use Mossferry memory/));
+  expect(shown()).toEqual(["GPT-6 Luna (Default)"]);
+
+  await syncBrings({ memoryProviderId: "elsewhere", memoryModel: "two" });
+  expect(shown()).toEqual(["Selected provider unavailable", "Saved model unavailable · Two"]);
+  await enter("Chat memory provider", id);
+  expect(shown()).toEqual(["Mine", "One"]);
+
+  engine.calls.hold("settings.set");
+  await enter("Chat memory model", "two");
+  expect([shown(), field("Chat memory provider").disabled]).toEqual([["Mine", "Two"], true]);
+  await failSave();
+  expect(shown()).toEqual(["Mine", "One"]);
+  expect(appStore.getState().banner).toBe("Could not save the memory model. Please retry.");
+
+  await press(button("Delete"));
+  await then(() => closeDialog(false));
+  expect(shown()).toEqual(["Mine", "One"]);
+  await press(button("Delete"));
+  await then(() => closeDialog(true));
+  expect(shown()).toEqual(["GPT-6 Luna (Default)"]);
+});
