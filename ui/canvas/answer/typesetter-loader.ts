@@ -29,10 +29,15 @@ const loadTypesetter = (): void => void loadOnce().catch(() => {});
 
 const loadOnce = keepSuccess(async () => {
   try {
-    // One after the other: starting both at once would hold up a slow phone noticeably.
-    await import("./views/formula-markup.ts").then(({ prepareFormulas }) => prepareFormulas());
+    // In tasks of their own: all at once would hold up a slow phone noticeably.
+    const { prepareFormulas } = await import("./views/formula-markup.ts");
     await nextTask();
-    typesetterStore.setState({ state: await import("./views/typeset-answer.tsx") });
+    prepareFormulas();
+    const typesetter = await import("./views/typeset-answer.tsx");
+    await nextTask();
+    typesetter.prepareParser();
+    await nextTask();
+    typesetterStore.setState({ state: typesetter });
   } catch (error) {
     console.warn("The typesetter of answers could not be loaded", error);
     typesetterStore.setState({ state: "failed" });

@@ -53,7 +53,7 @@ export const readOn = (before: Reading, text: string, pieceLength = usualPieceLe
 
   if (end > 0) {
     const piece = settlePiece(seam, text.slice(seam.start, end), labels);
-    if (!piece) return { ...reading, reach: Math.ceil((end - seam.start) * 1.5) };
+    if (!piece) return { ...reading, reach: end - seam.start + Math.ceil(reading.reach / 2) };
     const longer = { ...reading, settled: [...settled, piece], last: null, reach: 0 };
     // The end of a growing text has been on screen, and must not be missing for a step.
     return last && pieceEnd(longer, pieceLength) === 0 ? readOn(longer, text, pieceLength) : longer;

@@ -1,4 +1,4 @@
-import type { Root, RootContent } from "mdast";
+import type { Nodes, Root, RootContent } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
@@ -30,28 +30,29 @@ const plainTreeBuilders = treeBuilders.map((builder) => ({ ...builder, transform
 /** The blocks of a text, with `labels` taken as defined elsewhere in the same answer. */
 export const parseMarkdown = (source: string, labels: readonly Label[] = []): readonly RootContent[] => {
   try {
-    return parse(source, labels);
+    // Most that looks crowded is code, or many paragraphs. A parse that leaves their insides alone tells.
+    const plain = isCrowded(source) ? parse(source, labels, "plain") : null;
+    return (plain && hasCrowdedText(plain) ? plain : parse(source, labels, "whole")).children;
   } catch {
     // Should the parser trip over a text, the reader still gets its words.
     return [{ type: "html", value: source }];
   }
 };
 
-const parse = (source: string, labels: readonly Label[]): readonly RootContent[] => {
-  const crowded = isCrowded(source);
+const parse = (source: string, labels: readonly Label[], depth: "plain" | "whole"): Root => {
   const prepare = (parser: ParseContext): void => {
     // The parser takes brackets for a reference only when it knows the definition.
     parser.defined.push(...namesOf(labels, "definition"));
     parser.gfmFootnotes ??= [];
     parser.gfmFootnotes.push(...namesOf(labels, "footnoteDefinition"));
-    if (crowded) parser.constructs.text = lineEndsOf(parser.constructs.text);
+    if (depth === "plain") parser.constructs.text = lineEndsOf(parser.constructs.text);
   };
   const root = fromMarkdown(source, {
     extensions: [...syntax, beforeFirstLine(prepare), { disable: { null: overusedBlocks(source) } }],
-    mdastExtensions: crowded ? plainTreeBuilders : treeBuilders,
+    mdastExtensions: depth === "plain" ? plainTreeBuilders : treeBuilders,
   });
   if (source.includes("$")) settleDollarSigns(root, source);
-  return root.children;
+  return root;
 };
 
 /** A kind of block that never matches. Being tried is the one way to get hold of the parser. */
@@ -104,16 +105,13 @@ const maxWordLength = 1_000;
 const tooDeep = /^(?:[ \t]*(?:>|[*+-][ \t]|\d+[.)][ \t]|\[\^[^\s\]]+\]:)){32}|^[ \t]{96,}(?:[*+-]|\d+[.)]) /m;
 const tooManyColumns = /^(?:[^\n|]*\|){1000}/m;
 
-const isCrowded = (source: string): boolean =>
-  source.length > maxWordLength &&
-  (source.split(paragraphEnd).some(isCrowdedParagraph) ||
-    (source.match(/[\w+.@-]+/g) ?? []).some((word) => word.length > maxWordLength));
+const isCrowded = (text: string): boolean =>
+  text.length > maxParagraphLength ||
+  (text.match(/[*_~[\]<]/g)?.length ?? 0) > maxMarksInParagraph ||
+  (text.length > maxWordLength && (text.match(/[\w+.@-]+/g) ?? []).some((word) => word.length > maxWordLength));
 
-/** A blank line, or the start of a list item, a heading or a table row. */
-const paragraphEnd = /\n[ \t>]*(?:\n|[*+#-] |1\. |\|)/;
-
-const isCrowdedParagraph = (paragraph: string): boolean =>
-  paragraph.length > maxParagraphLength || (paragraph.match(/[*_~[\]<]/g)?.length ?? 0) > maxMarksInParagraph;
+const hasCrowdedText = (node: Nodes): boolean =>
+  "children" in node ? node.children.some(hasCrowdedText) : node.type === "text" && isCrowded(node.value);
 
 const overusedBlocks = (source: string): string[] => [
   ...(tooDeep.test(source) ? ["blockQuote", "list", "gfmFootnoteDefinition"] : []),

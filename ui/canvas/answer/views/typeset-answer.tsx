@@ -1,5 +1,6 @@
 import { useId, useMemo } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { parseMarkdown } from "../parsing/parse-markdown.ts";
 import { CardPreviewContext, type References, ReferencesContext } from "./answer-context.ts";
 import { blocksOf } from "./markdown-blocks.tsx";
 import { FootnoteJump } from "./markdown-links.tsx";
@@ -33,6 +34,10 @@ export const TypesetAnswer = ({ text, cardPreview }: TypesetAnswerProps) => {
     </CardPreviewContext>
   );
 };
+
+/** The parser's first run takes many times as long as any other, and should not fall on the opening of a card. */
+export const prepareParser = (): void =>
+  void parseMarkdown("# a\n\n- **b** `c` $d$ [e](f)\n\n|g|\n|-|\n|h|\n\n$$\ni\n$$\n");
 
 const Footnotes = ({ footnotes, idPrefix }: Omit<References, "links">) => {
   const { t } = useLanguage();

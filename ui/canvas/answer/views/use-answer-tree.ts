@@ -75,7 +75,7 @@ const taskHasTime = (now: number): boolean => {
 let waiting: readonly (() => void)[] = [];
 let serving = false;
 
-/** Answers take turns, one to a task; one that shows nothing yet goes first. Answers the function that leaves the line. */
+/** Answers take turns, one to a frame; one that shows nothing yet goes first. Answers the function that leaves the line. */
 const awaitTurn = (redraw: () => void, urgent: boolean): (() => void) => {
   waiting = urgent ? [redraw, ...waiting] : [...waiting, redraw];
   if (!serving) void serve();
@@ -87,6 +87,8 @@ const awaitTurn = (redraw: () => void, urgent: boolean): (() => void) => {
 const serve = async (): Promise<void> => {
   serving = true;
   while (waiting.length > 0) {
+    // Several pieces laid out in one frame would make a long one.
+    await new Promise(requestAnimationFrame);
     await nextTask();
     const [next, ...others] = waiting;
     waiting = others;
