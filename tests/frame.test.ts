@@ -198,7 +198,6 @@ test("an account comes on screen whole, in its own theme and language, with noth
   await writeCanvas(phone, "Harbour");
   await page.evaluate(() => api.settings.set({ theme: "light", language: "zh-CN" }));
   await page.evaluate((id) => api.auth.switchAccount(id), person.id);
-  await card(page, "Tides first").hover();
   await card(page, "Tides second").hover();
   await card(page, "Tides second").getByRole("button", { name: "Delete this card" }).click();
   await page.locator(".canvas-list-card").hover();

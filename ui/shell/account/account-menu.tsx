@@ -49,6 +49,7 @@ export const AccountMenu = ({ visible }: AccountMenuProps) => {
       }}
     >
       {active && <AllowancePanel key={active.userId} userId={active.userId} />}
+      {!accounts && !device.failure && <div className="allowance-place" />}
       <div className="account-anchor">
         <button
           type="button"

@@ -9,6 +9,8 @@ export const slideDetailOut = (onGone: () => void): (() => void) | null => {
   if (!panel || prefersReducedMotion()) return null;
 
   const { left, top, width, height } = panel.getBoundingClientRect();
+  // A swipe has taken it out already.
+  if (Math.round(left) >= window.innerWidth) return null;
   const style = panel.getAttribute("style");
   Object.assign(panel.style, {
     position: "fixed",

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import { messageOf } from "#engine/shared/errors.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
@@ -15,7 +16,8 @@ export const useWorkspaceStart = (): readonly [WorkspaceStart, retry: () => void
   const load = useCallback(() => {
     setStart({ phase: "loading" });
     init().then(
-      () => setStart({ phase: "ready" }),
+      // At once, with all that the views do when they mount: the first frame of the workspace is then its final one.
+      () => flushSync(() => setStart({ phase: "ready" })),
       (error: unknown) => setStart({ phase: "failed", reason: messageOf(error) }),
     );
     reportSignIn(mounted.signal);
