@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Locator } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { genericModelErrorMessage } from "#engine/chat/client/model-errors.ts";
 import { pdfFile, pngFile } from "#engine/context/attachments/testing/sample-files.ts";
 import { openWorld, type Phone, type World } from "./whole-app.ts";
@@ -90,4 +91,150 @@ test("what the user tells on one canvas is known on another", async () => {
   await expect.poll(async () => JSON.stringify(await memories())).toContain("Bergen");
   const answer = await tell("Where do I live?");
   expect(answer.card.assistantMessage).toContain("Bergen");
+});
+
+/** A new user who has only the screen. */
+const sitDown = async (screen: "phone" | "wide") => {
+  const own = await world.openPhone("android", { screen });
+  await own.signIn("New account");
+  const { page } = own;
+  onTestFinished(() => page.close());
+  const press = (control: Locator) => (screen === "phone" ? control.tap() : control.click());
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const panel = page.locator(".settings-panel");
+  const editor = page.getByRole("dialog", { name: /^(?:Add|Edit) provider$/ });
+  const status = editor.getByRole("status");
+  return {
+    phone: own,
+    page,
+    panel,
+    editor,
+    press,
+    button,
+    openSettings: async () => {
+      if (screen === "phone") await press(page.locator(".mobile-menu-button"));
+      await press(page.getByRole("button", { name: /\/ API (?:keys|Key)\)$/ }));
+      await panel.waitFor();
+    },
+    testConnection: async () => {
+      await press(button("Save and test connection"));
+      await status.and(page.locator("[data-tone]")).waitFor();
+      return await status.innerText();
+    },
+  };
+};
+
+interface Vendor {
+  readonly preset: string;
+  readonly name: string;
+  readonly host: string;
+  /** What the preset leaves open. */
+  readonly fields?: Readonly<Record<string, string>>;
+}
+
+const vendors: Readonly<Record<"phone" | "wide", readonly Vendor[]>> = {
+  phone: [
+    { preset: "openai", name: "OpenAI", host: "api.openai.com" },
+    { preset: "google", name: "Google Gemini", host: "generativelanguage.googleapis.com" },
+    { preset: "ark", name: "Volcengine Ark", host: "ark.cn-beijing.volces.com" },
+    { preset: "zhipu", name: "Zhipu GLM", host: "open.bigmodel.cn", fields: { "Model list": "glm-5.3" } },
+  ],
+  wide: [
+    { preset: "anthropic", name: "Anthropic", host: "api.anthropic.com" },
+    { preset: "openrouter", name: "OpenRouter", host: "openrouter.ai", fields: { "Model list": "openai/gpt-6-luna" } },
+    { preset: "moonshot", name: "Moonshot", host: "api.moonshot.cn", fields: { "Model list": "kimi-k3" } },
+    {
+      preset: "ollama",
+      name: "Ollama",
+      host: "models.mossferry.test",
+      fields: { "Base URL": "https://models.mossferry.test/ollama/v1" },
+    },
+  ],
+};
+
+test.each(["phone", "wide"] as const)(
+  "on a %s screen, vendors are added, tested, chosen, and answer",
+  async (screen) => {
+    const { phone, page, panel, editor, press, button, openSettings, testConnection } = await sitDown(screen);
+    await openSettings();
+    for (const { preset, fields = {} } of vendors[screen]) {
+      await press(button("+ Add"));
+      await editor.getByLabel("Vendor (presets").selectOption(preset);
+      for (const [label, text] of Object.entries({ ...fields, "API Key": `sk-secret-${preset}` })) {
+        await editor.getByLabel(label).fill(text);
+      }
+      expect(await testConnection(), preset).toBe("Connected");
+      expect(await editor.getByLabel("API Key").inputValue()).toBe("");
+      await press(editor.getByText("Close"));
+    }
+    await press(button("Edit").first());
+    expect(await editor.getByLabel("API Key").inputValue()).toBe("");
+    expect(await phone.accessibilityFaults()).toEqual([]);
+    expect((await page.content()) + (await phone.pageStorage()) + phone.printed).not.toContain("sk-secret");
+    await press(editor.getByText("Close"));
+    await press(panel.getByRole("button", { name: "Close" }));
+
+    for (const { preset, name, host } of vendors[screen]) {
+      await press(page.getByRole("combobox", { name: "Model provider" }));
+      // The user's own come after the built-in ones of the same name.
+      await press(page.getByRole("option", { name, exact: true }).last());
+      await page.getByPlaceholder("Type a message…").fill(`Repeat after me: ahoy ${preset}`);
+      await press(page.locator(".composer-shell").getByRole("button", { name: "Send", exact: true }));
+      await page.locator(".node-detail .markdown-body", { hasText: new RegExp(`^ahoy ${preset}`, "i") }).waitFor();
+      const asked = world.network.faults.received({ host, method: "POST" }).at(-1);
+      expect(JSON.stringify(asked?.headers)).toContain(`sk-secret-${preset}`);
+    }
+  },
+);
+
+test("a wrong key and a silent provider are told in words, and the back button closes one thing at a time", async () => {
+  const { phone, page, panel, editor, press, button, openSettings, testConnection } = await sitDown("phone");
+  const sentence = /^The model request failed\. Check your internet connection.*API key/;
+  await openSettings();
+  await press(button("+ Add"));
+  await editor.getByLabel("API Key").fill("wrong");
+  expect(await testConnection()).toMatch(sentence);
+  expect(await phone.accessibilityFaults()).toEqual([]);
+
+  world.network.faults.add({ match: { host: "models", path: "/silent/" }, drop: "before" });
+  await editor.getByLabel("Base URL").fill("https://models.mossferry.test/silent/v1");
+  await editor.getByLabel("API Key").fill("sk-right");
+  expect(await testConnection()).toMatch(sentence);
+  expect(world.network.faults.received({ path: "/silent/" })).not.toEqual([]);
+
+  for (const closed of [editor, panel]) {
+    expect(await closed.isVisible()).toBe(true);
+    await page.evaluate(() => window.emulatedPhone.pressBack());
+    await closed.waitFor({ state: "detached" });
+  }
+});
+
+test.each(["phone", "wide"] as const)("on a %s screen, language and theme change at once and stay", async (screen) => {
+  const { phone, page, panel, press, button, openSettings } = await sitDown(screen);
+  const look = () => page.locator("html").evaluate(({ lang, dataset }) => [lang, dataset.theme]);
+  await openSettings();
+  await press(panel.getByText("Use Mossferry memory"));
+  await panel.getByLabel("Chat memory provider").selectOption({ label: "Claude" });
+  const help = button("About memory modes");
+  await (screen === "phone" ? help.tap() : help.hover());
+  await panel.getByRole("note").waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await page.keyboard.press("Escape");
+  await panel.getByRole("note").waitFor({ state: "detached" });
+
+  await panel.getByLabel("Agent notifications").press("Tab");
+  expect(await page.locator(":focus").getAttribute("aria-label")).toBe("Close");
+
+  await panel.getByLabel("Theme").selectOption("light");
+  await panel.getByLabel("Interface language").selectOption("zh-CN");
+  expect(await look()).toEqual(["zh-CN", "light"]);
+  expect(await phone.accessibilityFaults()).toEqual([]);
+
+  await expect.poll(() => page.evaluate(() => api.settings.get())).toMatchObject({ language: "zh-CN" });
+  // The page remembers both for its next start, and would hide it if the account did not.
+  await page.evaluate(() => ["mossferry.language", "mossferry.theme"].map((key) => localStorage.removeItem(key)));
+  await phone.restart();
+  await openSettings();
+  expect(await look()).toEqual(["zh-CN", "light"]);
+  expect(await panel.getByLabel("Chat 记忆 Provider").locator("option:checked").innerText()).toBe("Claude");
 });
