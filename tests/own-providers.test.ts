@@ -211,7 +211,7 @@ test("a wrong key and a silent provider are told in words, and the back button c
 
 test.each(["phone", "wide"] as const)("on a %s screen, language and theme change at once and stay", async (screen) => {
   const { phone, page, panel, press, button, openSettings } = await sitDown(screen);
-  const look = () => page.locator("html").evaluate(({ lang, dataset }) => [lang, dataset.theme]);
+  const look = () => page.locator("html").evaluate(({ lang, dataset }: HTMLElement) => [lang, dataset.theme]);
   await openSettings();
   await press(panel.getByText("Use Mossferry memory"));
   await panel.getByLabel("Chat memory provider").selectOption({ label: "Claude" });
