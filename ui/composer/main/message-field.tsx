@@ -18,7 +18,7 @@ export const MessageField = ({ growing, onFocus }: MessageFieldProps) => {
   const field = useRef<HTMLTextAreaElement>(null);
   const key = useAppStore(currentDraftKey);
   const text = useDraft((whole) => whole);
-  useFittedHeight(field, growing);
+  useFittedHeight(field, text, growing);
   useComposerKeyboardLayout(field);
   return (
     <textarea
@@ -41,11 +41,17 @@ const keepEnterToItself = (event: KeyboardEvent): void => {
   if (event.key === "Enter") event.stopPropagation();
 };
 
-/** Measures after every render, and whenever the field gets another width, at which its lines break anew. */
-const useFittedHeight = (field: RefObject<HTMLTextAreaElement | null>, enabled: boolean): void => {
+/** Measures for every text, and whenever the field gets another width, at which its lines break anew. */
+const useFittedHeight = (field: RefObject<HTMLTextAreaElement | null>, text: string, enabled: boolean): void => {
+  const fittedText = useRef<string | null>(null);
   useLayoutEffect(() => {
-    if (enabled && field.current) fitHeight(field.current);
-  });
+    const element = field.current;
+    if (!enabled || !element) return;
+    // Writing on at the end never needs fewer lines, and is spared the two layouts that it takes to find that out.
+    const hasOnlyGrown = fittedText.current !== null && text.startsWith(fittedText.current);
+    if (!hasOnlyGrown || element.scrollHeight > element.clientHeight) fitHeight(element);
+    fittedText.current = text;
+  }, [field, text, enabled]);
   useEffect(() => {
     const element = field.current;
     if (!enabled || !element) return;
