@@ -16,7 +16,7 @@ import {
   hasOutgrownItsRoom,
   isSameList,
 } from "./cards/board-nodes.ts";
-import { chooseDrawnArea, chooseMounted } from "./cards/cards-in-sight.ts";
+import { chooseDrawnArea, chooseMounted, type Moment } from "./cards/cards-in-sight.ts";
 import { Camera, type ViewportHolder } from "./view/camera.ts";
 import { type Rect, rectContains, toCanvasPoint, type Viewport } from "./view/view-geometry.ts";
 
@@ -36,8 +36,8 @@ export interface BoardState {
 /** Why a card must stay on the page wherever the view goes: a finger, by its pointer id, the mouse, or the focus. */
 type Keeper = number | "mouse" | "focus";
 
-/** How many cards one frame may put on the page. A moving view has little time to spare. */
-const mountsPerFrame = { moving: 1, resting: 8 };
+/** A finger does not report in every frame; the view rests when it has not moved for this long. */
+const restMs = 100;
 
 /** One canvas as it is shown: where its cards are, which of them are on the page, and the view on them. */
 export class Board {
@@ -48,7 +48,7 @@ export class Board {
   #cards = boardCardsOf(appStore.getState());
   #drag: (HeldCard & { readonly start: Position }) | null = null;
   #frame: number | null = null;
-  #hasMoved = false;
+  #movedAt = Number.NEGATIVE_INFINITY;
 
   constructor(canvasId: string, viewport: Viewport | null, holder: ViewportHolder) {
     this.canvasId = canvasId;
@@ -72,7 +72,7 @@ export class Board {
   }
 
   viewportChanged(viewport: Viewport): void {
-    this.#hasMoved = true;
+    this.#movedAt = performance.now();
     this.#look({ viewport });
   }
 
@@ -163,7 +163,7 @@ export class Board {
     this.#mountInNextFrame();
   }
 
-  #show(change: Partial<BoardState>, mountsAtMost = 0): void {
+  #show(change: Partial<BoardState>, moment: Moment = "between"): void {
     const state = { ...this.store.getState(), ...change };
     const keptIds = new Set([
       this.#cards.selectedId,
@@ -171,17 +171,16 @@ export class Board {
       this.#held()?.id ?? null,
       ...this.#kept.values(),
     ]);
-    const { mounted, isComplete } = chooseMounted(state, keptIds, mountsAtMost);
-    this.store.setState(isSameList(mounted, state.mounted) ? change : { ...change, mounted });
+    const { mounted, isComplete } = chooseMounted(state, keptIds, moment);
+    const next = isSameList(mounted, state.mounted) ? change : { ...change, mounted };
+    if (Object.keys(next).length > 0) this.store.setState(next);
     if (!isComplete) this.#mountInNextFrame();
   }
 
   #mountInNextFrame(): void {
     this.#frame ??= requestAnimationFrame(() => {
-      const pace = this.#hasMoved ? "moving" : "resting";
       this.#frame = null;
-      this.#hasMoved = false;
-      this.#show({}, mountsPerFrame[pace]);
+      this.#show({}, performance.now() - this.#movedAt < restMs ? "move" : "rest");
     });
   }
 }

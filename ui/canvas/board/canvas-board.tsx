@@ -1,5 +1,4 @@
 import {
-  Background,
   ReactFlow,
   type ReactFlowProps,
   ReactFlowProvider,
@@ -18,6 +17,7 @@ import { TurnCard } from "../card/turn-card.tsx";
 import { Board } from "./board.ts";
 import { type BoardLayout, clearsSelection, useBoardLayout } from "./board-layout.ts";
 import type { BoardNode } from "./cards/board-nodes.ts";
+import { CanvasDots } from "./drawing/canvas-dots.tsx";
 import { IosEdgeOverlay } from "./drawing/ios-edge-overlay.tsx";
 import { LinesAndTiles } from "./drawing/lines-and-tiles.tsx";
 import { BoardMinimap } from "./furniture/board-minimap.tsx";
@@ -72,6 +72,7 @@ const BoardView = ({ canvasId, ...listeners }: OpenCardListeners & { readonly ca
           zoomOnScroll={!layout.isApp}
           zoomOnDoubleClick={layout.isApp && !layout.isTablet}
         >
+          <CanvasDots board={board} />
           {isIos ? (
             <IosEdgeOverlay board={board} />
           ) : (
@@ -81,7 +82,6 @@ const BoardView = ({ canvasId, ...listeners }: OpenCardListeners & { readonly ca
               </svg>
             </ViewportPortal>
           )}
-          {zoom !== "map" && <Background gap={24} size={1.5} color="var(--canvas-grid)" />}
         </ReactFlow>
       </CardZoomContext>
       {!layout.isMobileLayout && <BoardMinimap board={board} />}

@@ -11,7 +11,7 @@ import { type CardToPlace, isSameSize, placeNewCards, rectAt } from "./place-new
 
 export interface BoardNode extends CanvasTurnNode {
   readonly status: Card["status"];
-  /** Missing until the card has been on the page. */
+  /** Missing until the card has been on the page; on a large canvas the usual size stands in until then. */
   readonly measured: Size | undefined;
   /** The room that placement keeps for it. */
   readonly layoutSize: Size;
@@ -58,7 +58,8 @@ export const buildBoardNodes = (source: BoardCards, previous: BoardNodes, held: 
       hasParent: parentId !== null && source.cards.has(parentId),
       hasChildren: parentIds.has(id),
     };
-    const place = { position: positions.get(id) ?? origin, layoutSize: roomFor(card) };
+    const measured = previous.get(id)?.measured ?? (isLarge ? (card.size ?? defaultSize) : undefined);
+    const place = { position: positions.get(id) ?? origin, layoutSize: roomFor(card), measured };
     return nodeFor(card, place, data, id === held?.id, previous.get(id));
   });
   return isSameList(nodes, [...previous.values()]) ? previous : new Map(nodes.map((node) => [node.id, node]));
@@ -90,35 +91,31 @@ const toPlace = ({ id, parentId, createdAt, position }: Card, size: Size): CardT
 
 const nodeFor = (
   card: Card,
-  { position, layoutSize }: Pick<BoardNode, "position" | "layoutSize">,
+  { position, layoutSize, measured }: Pick<BoardNode, "position" | "layoutSize" | "measured">,
   data: TurnNodeData,
   isHeld: boolean,
   previous: BoardNode | undefined,
 ): BoardNode => {
   const node: BoardNode = {
-    ...sharedByAllNodes,
     id: card.id,
+    type: "turn",
+    domAttributes,
     ariaLabel: truncateText(card.userMessage, 80),
     status: card.status,
     position,
     width: card.size?.width ?? defaultCardWidth,
     height: card.size?.height,
-    // Without it the canvas component would measure the card anew.
-    measured: previous?.measured,
+    measured,
     layoutSize,
-    rect: rectAt(position, card.size ?? previous?.measured ?? defaultSize),
+    rect: rectAt(position, card.size ?? measured ?? defaultSize),
     zIndex: isHeld ? 2 : Number(data.isSelected),
     data: previous && isSameData(data, previous.data) ? previous.data : data,
   };
   return previous && isSameData(node, previous) ? previous : node;
 };
 
-const sharedByAllNodes = {
-  type: "turn",
-  // The component would hide a card until it is measured, and calls it a "node" in English alone.
-  style: { visibility: "inherit" },
-  domAttributes: { "aria-roledescription": undefined },
-} as const satisfies Partial<BoardNode>;
+/** The canvas component would have each card read out as a "node", in English alone. */
+const domAttributes = { "aria-roledescription": undefined };
 
 export const isSameList = <Item>(one: readonly Item[], other: readonly Item[]): boolean =>
   one.length === other.length && one.every((item, index) => item === other[index]);

@@ -4,6 +4,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { groupBy } from "#engine/shared/group-by.ts";
 import type { Board } from "../board.ts";
 import { type BoardNode, type BoardNodes, boundsOf } from "../cards/board-nodes.ts";
+import { outlinePath } from "../drawing/outline-path.ts";
 import { centredOn, joinRects, type Rect, shownArea } from "../view/view-geometry.ts";
 import "./furniture.css";
 
@@ -29,7 +30,7 @@ export const BoardMinimap = memo(({ board }: { readonly board: Board }) => {
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys reach the cards themselves, by Tab */}
       <svg role="img" aria-label={t("小地图", "Minimap")} viewBox={`${x} ${y} ${width} ${height}`} onClick={goThere}>
         <MinimapCards nodes={nodes} />
-        <path className="canvas-minimap-mask" d={outline(grown(whole, extent)) + outline(shown)} />
+        <path className="canvas-minimap-mask" d={outlinePath(grown(whole, extent)) + outlinePath(shown)} />
       </svg>
     </div>
   );
@@ -38,7 +39,7 @@ export const BoardMinimap = memo(({ board }: { readonly board: Board }) => {
 /** One path for each colour, however many cards there are. */
 const MinimapCards = memo(({ nodes }: { readonly nodes: BoardNodes }) =>
   [...groupBy(nodes.values(), minimapNodeColor)].map(([color, alike]) => (
-    <path key={color} className="canvas-minimap-cards" color={color} d={alike.map(insideStroke).join("")} />
+    <path key={color} fill={color} d={alike.map(({ rect }) => outlinePath(rect, 20)).join("")} />
   )),
 );
 
@@ -49,11 +50,6 @@ export const minimapNodeColor = ({ data, status }: Pick<BoardNode, "data" | "sta
   if (status === "cancelled" || status === "error") return "var(--canvas-error)";
   return data.isSelected ? "var(--canvas-edge-active)" : "var(--canvas-minimap-node)";
 };
-
-/** The styles round the corners with a stroke, half of which lies outside the path. */
-const insideStroke = ({ rect }: BoardNode): string => outline(grown(rect, -20));
-
-const outline = ({ x, y, width, height }: Rect): string => `M${x} ${y}h${width}v${height}h${-width}z`;
 
 const grown = ({ x, y, width, height }: Rect, by: number): Rect => ({
   x: x - by,

@@ -1,7 +1,6 @@
 import type { Position } from "#engine/store/records/workspace-state.ts";
 import type { Camera } from "../view/camera.ts";
 import { distanceBetween, type Viewport, zoomAbout } from "../view/view-geometry.ts";
-import { pointIn } from "./board-targets.ts";
 import { swallowGhostClick } from "./ghost-click.ts";
 
 interface Spread {
@@ -24,6 +23,8 @@ export class Pinch {
   readonly #fingers = new Map<number, Position>();
   #baseline: PinchBaseline | null = null;
   #isActive = false;
+  /** Of the board in the window. Asking for it at every step would make the browser lay the page out twice a frame. */
+  #corner: Position = { x: 0, y: 0 };
 
   constructor(element: HTMLElement, camera: Camera) {
     this.#element = element;
@@ -38,7 +39,8 @@ export class Pinch {
   down(event: PointerEvent): void {
     // The first finger: whatever is still noted was lifted unseen.
     if (event.isPrimary) this.#fingers.clear();
-    this.#fingers.set(event.pointerId, pointIn(this.#element, event));
+    if (this.#fingers.size === 0) this.#corner = this.#element.getBoundingClientRect();
+    this.#note(event);
     this.#isActive = this.#fingers.size > 1;
     if (this.#isActive) for (const pointerId of this.#fingers.keys()) this.#element.setPointerCapture(pointerId);
     this.#takeBaseline();
@@ -46,7 +48,7 @@ export class Pinch {
 
   move(event: PointerEvent): void {
     if (!this.#fingers.has(event.pointerId)) return;
-    this.#fingers.set(event.pointerId, pointIn(this.#element, event));
+    this.#note(event);
     const now = this.#spread();
     if (!now || !this.#baseline) return;
     const { viewport, distance, middle } = this.#baseline;
@@ -58,6 +60,10 @@ export class Pinch {
     swallowGhostClick(document);
     this.#isActive = this.#fingers.size > 0;
     this.#takeBaseline();
+  }
+
+  #note({ pointerId, clientX, clientY }: PointerEvent): void {
+    this.#fingers.set(pointerId, { x: clientX - this.#corner.x, y: clientY - this.#corner.y });
   }
 
   #takeBaseline(): void {

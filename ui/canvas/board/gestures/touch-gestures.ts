@@ -71,7 +71,7 @@ export const listenToFingers = (element: HTMLElement, board: Board, openCard: (n
 
   const finish = ({ press, isOnGround, isCatch, steps }: Stroke, liftedAt: number): void => {
     press?.end();
-    if (press || isCatch) swallowGhostClick(document);
+    if (press?.mode === "pending" || isCatch) swallowGhostClick(document);
     if (press?.mode === "pending") openCard(press.nodeId);
     const hasPanned = press ? press.mode === "pan" : isOnGround;
     const velocity = hasPanned && flickVelocity(steps, liftedAt);

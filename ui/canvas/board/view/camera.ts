@@ -1,4 +1,5 @@
 import type { Position } from "#engine/store/records/workspace-state.ts";
+import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";
 import { panBy, type Viewport } from "./view-geometry.ts";
 
 /** Where the viewport is kept: in the canvas component. */
@@ -46,7 +47,7 @@ export class Camera {
 
   easeTo(target: Viewport): void {
     const start = this.viewport;
-    const duration = prefersStillness() ? 0 : easeMs;
+    const duration = prefersReducedMotion() ? 0 : easeMs;
     this.#run((elapsed) => {
       if (elapsed >= duration) return { viewport: target, isLast: true };
       const share = 1 - (1 - elapsed / duration) ** 3;
@@ -58,7 +59,7 @@ export class Camera {
 
   /** Lets the canvas run on and slow down, as every list of the phone does after a flick. */
   glide(velocity: Position): void {
-    if (prefersStillness()) return;
+    if (prefersReducedMotion()) return;
     const start = this.viewport;
     const speed = Math.hypot(velocity.x, velocity.y);
     this.#run((elapsed) => {
@@ -89,5 +90,3 @@ export class Camera {
     this.#frame = requestAnimationFrame(step);
   }
 }
-
-const prefersStillness = (): boolean => matchMedia("(prefers-reduced-motion: reduce)").matches;
