@@ -1,12 +1,15 @@
 import type { Language } from "#engine/shared/language-choice.ts";
 
+/** For every failed call to a model that has no sentence of its own. */
+export const genericModelErrorMessage = "模型请求失败，请检查 Provider、Base URL、API Key、模型 ID 和网络设置";
+
 /** Why a message was not sent, or not answered, is kept in Chinese. This gives it in the reader's language. */
 export const translateTurnFailure = (text: string, language: Language): string =>
   language === "en" ? failures.reduce((result, [chinese, english]) => result.replace(chinese, english), text) : text;
 
 const failures: readonly (readonly [chinese: string | RegExp, english: string])[] = [
   [
-    "模型请求失败，请检查 Provider、Base URL、API Key、模型 ID 和网络设置",
+    genericModelErrorMessage,
     "The model request failed. Check your internet connection, and the provider, base URL, API key and model ID.",
   ],
   ["模型连接在返回结果前意外结束", "The connection to the model ended before it had answered."],

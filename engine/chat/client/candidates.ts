@@ -1,6 +1,7 @@
+import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
-import { errorStatus, genericModelErrorMessage } from "./model-errors.ts";
+import { errorStatus } from "./model-errors.ts";
 
 /** The concrete models to try for a model id, in order. Fails when none is named. */
 export const modelCandidates = (provider: ResolvedProviderConfig, modelId: string): readonly string[] => {

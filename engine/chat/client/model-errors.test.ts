@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { genericModelErrorMessage, isThinkingRejection, mapModelError, saysToolsUnsupported } from "./model-errors.ts";
+import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
+import { isThinkingRejection, mapModelError, saysToolsUnsupported } from "./model-errors.ts";
 
 const budget = "账号剩余额度不足或有请求正在结算。";
 const answered = (statusCode: number, data: unknown) => Object.assign(new Error("Refused"), { statusCode, data });

@@ -1,6 +1,5 @@
+import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
-
-export const genericModelErrorMessage = "模型请求失败，请检查 Provider、Base URL、API Key、模型 ID 和网络设置";
 
 /** What the user is told: a fixed text that quotes nothing of the vendor, which may repeat keys and prompts. */
 export const mapModelError = (error: unknown, signal?: AbortSignal): Error => {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { createModelClient } from "./model-client.ts";
-import { genericModelErrorMessage } from "./model-errors.ts";
 import { ask, builtIn, hear, network, own, setBudget } from "./testing/model-world.ts";
 
 const clientOver = (webViewFetch: typeof fetch) =>
@@ -327,9 +327,24 @@ test("a connection works when one of the candidates answers", async () => {
   expect(await client.testProviderConnection(moonshot, "kimi")).toEqual({ ok: true, message: "连接成功" });
   expect(requests()).toBe(2);
   const wrongKey = { ...moonshot, apiKey: "wrong" };
-  const failure = { ok: false, message: genericModelErrorMessage };
+  const failure = { ok: false, message: genericModelErrorMessage, fault: "key" };
   expect(await client.testProviderConnection(wrongKey, "kimi")).toEqual(failure);
   expect(requests()).toBe(3);
+});
+
+test.each(["openai", "anthropic", "google"] as const)("a failed test of %s tells what to look at", async (type) => {
+  const faultWith = async (changed: Partial<ResolvedProviderConfig> = {}) =>
+    (await client.testProviderConnection(own(type, "", changed), "no-such-model")).fault;
+  expect(await faultWith()).toBe("not-found");
+  expect(await faultWith({ apiKey: "wrong" })).toBe("key");
+  expect(await faultWith({ apiKey: "sk-\u200bcopied" })).toBe("key");
+  expect(await faultWith({ apiKey: "" })).toBe("no-key");
+  expect(await faultWith({ fetch: () => Promise.reject(new Error("Unable to resolve host")) })).toBe("unreachable");
+  const faults = { 200: "not-found", 400: "model", 403: "forbidden", 429: "limit", 503: "down" };
+  for (const [status, fault] of Object.entries(faults)) {
+    const answer = async () => new Response("<html>", { status: Number(status), headers: { "retry-after-ms": "0" } });
+    expect(await faultWith({ fetch: answer }), status).toBe(fault);
+  }
 });
 
 test("only streams pass by the phone's bridge, which hands answers over whole", async () => {

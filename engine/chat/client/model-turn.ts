@@ -58,7 +58,11 @@ export interface PromptRequest
 export interface ConnectionTest {
   readonly ok: boolean;
   readonly message: string;
+  /** Where a call was tried and failed. */
+  readonly fault?: ConnectionFault;
 }
+
+export type ConnectionFault = "no-key" | "key" | "forbidden" | "limit" | "model" | "not-found" | "down" | "unreachable";
 
 export interface ChatMessage {
   readonly role: "system" | "user" | "assistant";

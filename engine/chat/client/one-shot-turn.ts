@@ -1,9 +1,11 @@
+import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
 import { isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { modelCandidates, tryCandidates } from "./candidates.ts";
+import { connectionFault } from "./connection-fault.ts";
 import { createProviderModel, NoWebSearchError } from "./library/provider-model.ts";
-import { genericModelErrorMessage, mapModelError } from "./model-errors.ts";
+import { mapModelError } from "./model-errors.ts";
 import type { ConnectionTest, ModelTurnRequest, ModelTurnResult, PromptRequest } from "./model-turn.ts";
 import { defaultReasoningEffort } from "./reasoning-options.ts";
 import { untilStalled } from "./stalled-calls.ts";
@@ -54,7 +56,7 @@ export const testProviderConnection = async (
       return tryCandidates(modelCandidates(provider, modelId), attempt, { signal: abortSignal });
     });
     return { ok: true, message: "连接成功" };
-  } catch {
-    return { ok: false, message: genericModelErrorMessage };
+  } catch (error) {
+    return { ok: false, message: genericModelErrorMessage, fault: connectionFault(error, provider.apiKey) };
   }
 };

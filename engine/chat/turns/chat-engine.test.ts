@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { pngFile } from "#engine/context/attachments/testing/sample-files.ts";
+import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { createModelClient } from "../client/model-client.ts";
-import { genericModelErrorMessage } from "../client/model-errors.ts";
 import { network, own } from "../client/testing/model-world.ts";
 import type { ChatServices, TurnCodebases } from "./chat-services.ts";
 import type { ChatSendRequest } from "./send-request.ts";

@@ -1,11 +1,11 @@
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
 import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
+import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { untilAborted, withTimeout } from "#engine/shared/async.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 import { streamAwareFetch } from "../client/library/stream-aware-fetch.ts";
-import { genericModelErrorMessage } from "../client/model-errors.ts";
 import type { ModelTurnRequest, ModelTurnResult } from "../client/model-turn.ts";
 import type { ChatServices } from "./chat-services.ts";
 import type { RunningTurn } from "./running-turn.ts";

@@ -1,5 +1,4 @@
 import { memo } from "react";
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
@@ -11,6 +10,7 @@ import { DetailSources } from "./blocks/detail-sources.tsx";
 import { ImageSearchStatus } from "./blocks/image-search-status.tsx";
 import type { ReasoningMemory } from "./blocks/reasoning-fold.ts";
 import { ReasoningPanel } from "./blocks/reasoning-panel.tsx";
+import { TurnError } from "./blocks/turn-error.tsx";
 import { type CardFacts, useCardFacts } from "./card-selectors.ts";
 import "./detail-turn.css";
 
@@ -44,7 +44,9 @@ export const DetailTurn = memo(({ cardId, number, isCurrent, reasoningMemory }: 
       <DetailAnswer card={card} />
       <ImageSearchStatus cardId={cardId} />
       {isCurrent && <DetailSources sources={card.sources} />}
-      {isCurrent && card.status === "error" && card.error && <TurnError error={card.error} />}
+      {isCurrent && card.status === "error" && card.error && (
+        <TurnError error={card.error} providerId={card.providerId} />
+      )}
     </article>
   );
 });
@@ -87,16 +89,5 @@ const ResponseLine = ({ isStreaming }: { readonly isStreaming: boolean }) => {
         </span>
       )}
     </p>
-  );
-};
-
-const TurnError = ({ error }: { readonly error: string }) => {
-  // The translation follows the language by itself, but only when this renders.
-  useLanguage();
-  return (
-    <div className="detail-error" role="alert">
-      <ActionIcon kind="warning" />
-      <p className="select-text">{translateSyncError(error)}</p>
-    </div>
   );
 };

@@ -46,7 +46,7 @@ export const ProviderEditor = ({ firstForm, onClosed }: ProviderEditorProps) => 
       <ProviderFields form={form} change={change} />
       <div className="provider-editor-footer">
         {work && <span className="ferry-line" />}
-        <StatusLine text={status} />
+        <StatusLine {...status} />
         <div className="provider-editor-actions">
           <button type="button" className="button" disabled={work === "saving"} onClick={close}>
             {t("关闭", "Close")}

@@ -5,13 +5,15 @@ import { messageOf } from "#engine/shared/errors.ts";
 import { saveProvider } from "#ui/store/account/provider-actions.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import { appStore } from "#ui/store/app-store.ts";
+import type { Status } from "../controls/status-line.tsx";
+import { connectionAdvice } from "./connection-advice.ts";
 import { checkProviderForm, hasLostKey, makeProviderForm, type ProviderForm } from "./provider-form.ts";
 import { withDeclaredLevels } from "./reasoning-levels.ts";
 
 export interface ProviderEditing {
   readonly form: ProviderForm;
   readonly work: "saving" | "testing" | null;
-  readonly status: string;
+  readonly status: Status;
   readonly change: (changed: Partial<ProviderForm>) => void;
   /** Saves, and with `test` then asks the first model for an answer. The editor stays open on the saved provider. */
   readonly saveProviderForm: (test: boolean) => Promise<void>;
@@ -21,19 +23,19 @@ export interface ProviderEditing {
 export const useProviderEditor = (first: ProviderForm): ProviderEditing => {
   const [form, setForm] = useState(first);
   const [work, setWork] = useState<ProviderEditing["work"]>(null);
-  const [status, setStatus] = useState("");
+  const [status, setStatus] = useState(silent);
 
   const change = (changed: Partial<ProviderForm>): void => {
     setForm((current) => ({ ...current, ...changed }));
     // A success is no longer true of the form. A complaint stays while it is being seen to.
-    setStatus((shown) => (shown.startsWith("✓") ? "" : shown));
+    setStatus((shown) => (shown.text.startsWith("✓") ? silent : shown));
   };
 
   /** Answers the new status. */
-  const saveAndTest = async (test: boolean): Promise<string> => {
+  const saveAndTest = async (test: boolean): Promise<Status> => {
     const { request, levels } = checkProviderForm(form);
     setWork("saving");
-    setStatus("");
+    setStatus(silent);
     const saved = await saveProvider(request);
     // At once: should the next step fail, another Save must not make a second provider.
     change({ id: saved.id });
@@ -41,20 +43,27 @@ export const useProviderEditor = (first: ProviderForm): ProviderEditing => {
     if (settings) await saveSettings(withDeclaredLevels(settings, saved, levels));
     setForm(makeProviderForm(saved, appStore.getState().settings));
 
-    if (hasLostKey(form, saved)) return lostKeyText();
-    if (!test) return pickText("✓ 已保存", "✓ Saved");
+    if (hasLostKey(form, saved)) return { text: lostKeyText() };
+    if (!test) return { text: pickText("✓ 已保存", "✓ Saved") };
     setWork("testing");
-    setStatus(pickText("测试中…", "Testing…"));
-    const { ok, message } = await api.provider.test(saved.id, saved.models[0] ?? "");
-    return `${ok ? "✓" : "✗"} ${translateSyncError(message)}`;
+    setStatus({ text: pickText("测试中…", "Testing…") });
+    return testConnection(saved.id, saved.models[0] ?? "");
   };
 
   const saveProviderForm = async (test: boolean): Promise<void> => {
-    setStatus(await saveAndTest(test).catch((error) => translateSyncError(messageOf(error))));
+    setStatus(await saveAndTest(test).catch((error) => ({ text: translateSyncError(messageOf(error)) })));
     setWork(null);
   };
 
   return { form, work, status, change, saveProviderForm };
+};
+
+const silent: Status = { text: "" };
+
+const testConnection = async (providerId: string, model: string): Promise<Status> => {
+  const { ok, message, fault } = await api.provider.test(providerId, model);
+  const text = `${ok ? "✓" : "✗"} ${translateSyncError(message)}`;
+  return fault ? { text, advice: connectionAdvice(fault, model) } : { text };
 };
 
 const lostKeyText = (): string =>
