@@ -272,6 +272,41 @@ test("what is left undone is told, and looked for as cheaply as it may be found"
   expect(await requestsOf(() => engine.syncNow(true))).toEqual([look, "POST object/list/attachments"]);
 });
 
+/** The device of a new account, with a first card that has not gone up yet. */
+const openNewDevice = async () => {
+  const { userId } = await openAccount(cloud);
+  const device = await openSyncDevice(cloud, userId);
+  const { repository } = device.workspace;
+  await repository.prepareSyncForUser(userId);
+  const { id: canvasId } = await repository.createCanvas("Tides");
+  const card = { canvasId, parentId: null, userMessage: "Why?", model: "m", providerId: "p" };
+  await repository.finishNode((await repository.createNode(card)).id, "The moon", null, []);
+  return { userId, device };
+};
+
+test("receipts that go up beside a running upload are no conflict to it", async () => {
+  const { engine, workspace } = (await openNewDevice()).device;
+  cloud.network.faults.add({
+    match: { method: "PATCH", path: "canvases" },
+    times: 1,
+    before: async () => {
+      await workspace.repository.setSettings({ conversationReadReceipts: { card: true } });
+      await engine.refreshReadReceipts();
+    },
+  });
+  expect(await engine.pushLocalChanges()).toMatchObject({ error: null, pendingReason: null });
+});
+
+test("what had arrived when the app was closed in the middle of an upload is not sent again", async () => {
+  const { userId, device } = await openNewDevice();
+  const stored = await device.workspace.state();
+  await device.engine.syncNow(true);
+  const { engine } = await openSyncDevice(cloud, userId, { stored });
+  const requests = await requestsOf(() => engine.syncNow(true));
+  expect(requests.filter((request) => request !== look && !request.startsWith("GET"))).toEqual([]);
+  expect(engine.getStatus()).toMatchObject({ error: null, pendingReason: null });
+});
+
 test("a file lost everywhere fails the sync when all else is done, and full syncs then wait", async () => {
   const { account, device } = await openFullAccount();
   const { engine, workspace } = device;

@@ -64,8 +64,11 @@ const pullChangedNodes = async (
 ): Promise<readonly Row[]> => {
   const versions = await pullEntity(client, "nodes", "id,updated_at,status");
   const local = await repo.getNodeVersions();
+  // The app may have been closed before it noted that a card had arrived. Sent again, the card would meet itself.
+  const queued = await repo.read(({ outbox }) => outbox.flatMap(({ entity, id }) => (entity === "nodes" ? id : [])));
+  const forced = new Set([...forcedNodes, ...queued]);
   const ids = versions
-    .filter((row) => forcedNodes.has(String(row.id)) || nodeNeedsPull(row, local.get(String(row.id))))
+    .filter((row) => forced.has(String(row.id)) || nodeNeedsPull(row, local.get(String(row.id))))
     .map((row) => String(row.id));
   const chunks = Array.from({ length: Math.ceil(ids.length / nodeChunkSize) }, (_, index) =>
     ids.slice(index * nodeChunkSize, (index + 1) * nodeChunkSize),

@@ -1,7 +1,9 @@
 import type { CloudRow } from "#engine/store/cloud/cloud-row.ts";
 import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
+import { isMergedSettingKey } from "#engine/store/cloud/merged-settings.ts";
 import type { ProviderSecretUpload } from "#engine/store/cloud/sync-snapshot.ts";
 import { inOrderOfUpload } from "#engine/store/cloud/upload-order.ts";
+import { keyOf } from "#engine/store/records/mutation-log.ts";
 import { isUnfinishedTurn } from "#engine/store/records/unfinished-turns.ts";
 import type { OutboxEntry, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import type { BackendClient, Row, RowQuery } from "../../http/backend-client.ts";
@@ -51,8 +53,16 @@ export const pushPendingRows = async (session: SyncSession, files: AttachmentTra
     if ((await repo.boundAccountId()) === userId) await repo.clearPushedRows(pushed);
   }
   const conflictingNodes = new Set(lost.filter(({ entity }) => entity === "nodes").map(({ id }) => id));
-  return { conflicts: lost.length > 0, conflictingNodes, blockedSecrets, failure };
+  const conflicts =
+    lost.length > 0 && (await repo.read(({ outbox }) => lost.some((entry) => isConflict(entry, outbox))));
+  return { conflicts, conflictingNodes, blockedSecrets, failure };
 };
+
+/** Read receipts and the inbox also go up beside the syncs. A row of theirs may have lost to this device's own next one. */
+const isConflict = (lost: OutboxEntry, outbox: readonly OutboxEntry[]): boolean =>
+  lost.entity !== "settings" ||
+  !isMergedSettingKey(lost.id) ||
+  outbox.some((entry) => keyOf(entry) === keyOf(lost) && entry.queuedAt === lost.queuedAt);
 
 /** A key is of use only to the endpoint that its provider had here. */
 const isKeyOfLostProvider = ({ entity, id }: OutboxEntry, lost: readonly OutboxEntry[]): boolean =>
