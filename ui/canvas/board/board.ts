@@ -16,11 +16,11 @@ import {
   hasOutgrownItsRoom,
   isSameList,
 } from "./cards/board-nodes.ts";
-import { chooseDrawnArea, chooseMounted, type Moment } from "./cards/cards-in-sight.ts";
+import { chooseMounted, nextSight, type Sight } from "./cards/cards-in-sight.ts";
 import { Camera, type ViewportHolder } from "./view/camera.ts";
-import { type Rect, rectContains, toCanvasPoint, type Viewport } from "./view/view-geometry.ts";
+import { rectContains, toCanvasPoint, type Viewport } from "./view/view-geometry.ts";
 
-export interface BoardState {
+export interface BoardState extends Sight {
   readonly nodes: BoardNodes;
   readonly edges: readonly BoardEdge[];
   /** The cards that are on the page. The canvas component knows of no others. */
@@ -28,16 +28,25 @@ export interface BoardState {
   /** Null until a canvas that is seen for the first time has been fitted. */
   readonly viewport: Viewport | null;
   readonly size: Size | null;
-  readonly drawnArea: Rect | null;
   /** The card that the app wants brought into view. */
   readonly requestedId: string | null;
 }
 
+const emptyBoard: Omit<BoardState, "viewport"> = {
+  nodes: new Map(),
+  edges: [],
+  mounted: [],
+  size: null,
+  requestedId: null,
+  drawnArea: null,
+  mountedArea: null,
+};
+
 /** Why a card must stay on the page wherever the view goes: a finger, by its pointer id, the mouse, or the focus. */
 type Keeper = number | "mouse" | "focus";
 
-/** A finger does not report in every frame; the view rests when it has not moved for this long. */
-const restMs = 100;
+/** More would hold a frame up for longer than a finger forgives. */
+const mountsPerFrame = 8;
 
 /** One canvas as it is shown: where its cards are, which of them are on the page, and the view on them. */
 export class Board {
@@ -48,13 +57,11 @@ export class Board {
   #cards = boardCardsOf(appStore.getState());
   #drag: (HeldCard & { readonly start: Position }) | null = null;
   #frame: number | null = null;
-  #movedAt = Number.NEGATIVE_INFINITY;
 
   constructor(canvasId: string, viewport: Viewport | null, holder: ViewportHolder) {
     this.canvasId = canvasId;
     this.camera = new Camera(holder);
-    const empty = { nodes: new Map(), edges: [], mounted: [], size: null, drawnArea: null, requestedId: null };
-    this.store = createStore<BoardState>(() => ({ ...empty, viewport }));
+    this.store = createStore<BoardState>(() => ({ ...emptyBoard, viewport }));
   }
 
   /** Shows the app's cards until the answered function is called. */
@@ -72,7 +79,6 @@ export class Board {
   }
 
   viewportChanged(viewport: Viewport): void {
-    this.#movedAt = performance.now();
     this.#look({ viewport });
   }
 
@@ -158,29 +164,25 @@ export class Board {
 
   /** Runs for every step of a pan, so it leaves all that depends on the number of cards to the frame. */
   #look(change: Partial<Pick<BoardState, "viewport" | "size">>): void {
-    const { viewport, size, drawnArea } = { ...this.store.getState(), ...change };
-    this.store.setState({ ...change, drawnArea: viewport && size && chooseDrawnArea(drawnArea, viewport, size) });
-    this.#mountInNextFrame();
+    const before = this.store.getState();
+    const { viewport, size } = { ...before, ...change };
+    this.store.setState({ ...change, ...(viewport && size && nextSight(before, viewport, size)) });
+    if (this.store.getState().mountedArea !== before.mountedArea) this.#mountInNextFrame();
   }
 
-  #show(change: Partial<BoardState>, moment: Moment = "between"): void {
+  #show(change: Partial<BoardState>, mountsAtMost = 0): void {
     const state = { ...this.store.getState(), ...change };
-    const keptIds = new Set([
-      this.#cards.selectedId,
-      state.requestedId,
-      this.#held()?.id ?? null,
-      ...this.#kept.values(),
-    ]);
-    const { mounted, isComplete } = chooseMounted(state, keptIds, moment);
-    const next = isSameList(mounted, state.mounted) ? change : { ...change, mounted };
-    if (Object.keys(next).length > 0) this.store.setState(next);
+    const heldId = this.#held()?.id ?? null;
+    const keptIds = new Set([this.#cards.selectedId, state.requestedId, heldId, ...this.#kept.values()]);
+    const { mounted, isComplete } = chooseMounted(state, keptIds, mountsAtMost);
+    this.store.setState(isSameList(mounted, state.mounted) ? change : { ...change, mounted });
     if (!isComplete) this.#mountInNextFrame();
   }
 
   #mountInNextFrame(): void {
     this.#frame ??= requestAnimationFrame(() => {
       this.#frame = null;
-      this.#show({}, performance.now() - this.#movedAt < restMs ? "move" : "rest");
+      this.#show({}, mountsPerFrame);
     });
   }
 }

@@ -1,4 +1,5 @@
 import type { Position } from "#engine/store/records/workspace-state.ts";
+import { liesIn } from "../../event-targets.ts";
 import type { Board } from "../board.ts";
 
 interface Pointed {
@@ -8,9 +9,6 @@ interface Pointed {
 }
 
 const cardControls = "button, input, textarea, select, a, .nodrag, .react-flow__resize-control";
-
-export const liesIn = (target: EventTarget | null, selector: string): boolean =>
-  target instanceof Element && target.closest(selector) !== null;
 
 /** The canvas itself, with no card's element and no furniture over it. */
 export const isGround = (target: EventTarget | null): target is Element =>

@@ -52,7 +52,8 @@ export class Pinch {
     const now = this.#spread();
     if (!now || !this.#baseline) return;
     const { viewport, distance, middle } = this.#baseline;
-    this.#camera.jumpTo(zoomAbout(viewport, (viewport.zoom * now.distance) / distance, middle, now.middle));
+    // Each finger reports by itself, and the view should move once for both.
+    this.#camera.easeTo(zoomAbout(viewport, (viewport.zoom * now.distance) / distance, middle, now.middle), 0);
   }
 
   up({ pointerId }: PointerEvent): void {
@@ -68,7 +69,7 @@ export class Pinch {
 
   #takeBaseline(): void {
     const spread = this.#spread();
-    this.#baseline = spread && { ...spread, viewport: this.#camera.viewport };
+    this.#baseline = spread && { ...spread, viewport: this.#camera.destination };
   }
 
   #spread(): Spread | null {

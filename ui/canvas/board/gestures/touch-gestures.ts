@@ -1,5 +1,6 @@
+import { liesIn } from "../../event-targets.ts";
 import type { Board } from "../board.ts";
-import { cardAround, isGround, liesIn, pointedCard, takeOver } from "./board-targets.ts";
+import { cardAround, isGround, pointedCard, takeOver } from "./board-targets.ts";
 import { CardPress } from "./card-press.ts";
 import { type FingerStep, flickVelocity } from "./flick.ts";
 import { ghostClickMs, swallowGhostClick } from "./ghost-click.ts";

@@ -1,7 +1,8 @@
 import type { Position } from "#engine/store/records/workspace-state.ts";
+import { liesIn } from "../../event-targets.ts";
 import type { Camera } from "../view/camera.ts";
 import { panBy, type Viewport, zoomAbout } from "../view/view-geometry.ts";
-import { liesIn, pointIn, takeOver } from "./board-targets.ts";
+import { pointIn, takeOver } from "./board-targets.ts";
 
 export interface WheelTurn extends Pick<WheelEvent, "deltaMode" | "deltaX" | "deltaY" | "ctrlKey"> {
   /** An old field, which still tells best whether a wheel has notches. */

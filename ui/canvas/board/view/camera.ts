@@ -45,9 +45,10 @@ export class Camera {
     this.#holder.setViewport(viewport);
   }
 
-  easeTo(target: Viewport): void {
+  /** With no duration the view arrives in the coming frame, so that several calls before it cost one step. */
+  easeTo(target: Viewport, durationMs = easeMs): void {
     const start = this.viewport;
-    const duration = prefersReducedMotion() ? 0 : easeMs;
+    const duration = durationMs > 0 && prefersReducedMotion() ? 0 : durationMs;
     this.#run((elapsed) => {
       if (elapsed >= duration) return { viewport: target, isLast: true };
       const share = 1 - (1 - elapsed / duration) ** 3;

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent } from "react";
 import { flushSync } from "react-dom";
 import { isCloseSwipe, isSwipeCancel } from "#ui/shared/gestures/swipe-gestures.ts";
 import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";
-import { elementAt, isTextSelected, liesIn } from "../event-targets.ts";
+import { elementAt, isTextSelected, liesIn } from "../../event-targets.ts";
 
 const slideMs = 180;
 const slideEasing = "cubic-bezier(0.2, 0.8, 0.2, 1)";
