@@ -30,12 +30,12 @@ interface Way {
   readonly apply: (event: NodeDeltaEvent) => void;
 }
 
-const withNewMap = (): void => {
+const withNewMap = ({ textSoFar }: NodeDeltaEvent): void => {
   const { nodes } = appStore.getState();
   const card = nodes.get(nodeId);
   if (!card) return;
   appStore.setState({
-    nodes: new Map(nodes).set(nodeId, { ...card, assistantMessage: card.assistantMessage + chunk }),
+    nodes: new Map(nodes).set(nodeId, { ...card, assistantMessage: textSoFar }),
   });
 };
 
@@ -62,7 +62,9 @@ const stream = (size: number, { mounted, apply }: Way): number => {
   const root = createRoot(board);
   flushSync(() => root.render(mounted(ids).map((id) => createElement(CardView, { key: id, id }))));
   const started = performance.now();
-  for (let count = 0; count < events; count += 1) flushSync(() => apply({ nodeId, chunk }));
+  for (let count = 0, textSoFar = chunk; count < events; count += 1, textSoFar += chunk) {
+    flushSync(() => apply({ nodeId, chunk, textSoFar }));
+  }
   const elapsed = performance.now() - started;
   const text = mounted(ids).includes(nodeId)
     ? board.textContent

@@ -191,7 +191,10 @@ test.each(["phone", "wide"] as const)("%s: from signing in to a branched canvas,
   // The page is closed in the middle of an answer.
   await person.ask("Count to 8000");
   // The app puts a growing answer away from time to time, and the screen does not tell when.
-  const stored = () => page.evaluate(async () => (await api.node.tree((await api.canvas.list())[0]?.id ?? "")).at(-1));
+  const stored = async () =>
+    (await page.evaluate(() => api.node.completionSummary())).find(
+      ({ userMessage }) => userMessage === "Count to 8000",
+    );
   await expect.poll(stored).toMatchObject({ status: "streaming", assistantMessage: expect.stringContaining(" 20 ") });
   await phone.restart();
   await expect.poll(() => person.answer.innerText()).toMatch(/^1 2 3 .* 19 20 /);

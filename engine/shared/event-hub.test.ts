@@ -15,8 +15,8 @@ test("every listener hears an event in order of subscription, whatever the other
   hub.on("nodeDelta", note);
   hub.on("nodeReasoningDelta", () => heard.push("another event"));
 
-  hub.emit("nodeDelta", { nodeId: "card", chunk: "1" });
-  hub.emit("nodeDelta", { nodeId: "card", chunk: "2" });
+  hub.emit("nodeDelta", { nodeId: "card", chunk: "1", textSoFar: "1" });
+  hub.emit("nodeDelta", { nodeId: "card", chunk: "2", textSoFar: "12" });
 
   expect(heard).toEqual(["twice 1", "twice 1", "twice 2"]);
 });

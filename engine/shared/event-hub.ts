@@ -47,6 +47,8 @@ interface Subscription {
 export interface NodeDeltaEvent {
   readonly nodeId: string;
   readonly chunk: string;
+  /** All pieces up to this one, for whoever has missed some. */
+  readonly textSoFar: string;
 }
 
 export interface NodeDoneEvent {

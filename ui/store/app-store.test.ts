@@ -16,13 +16,13 @@ test("a growing text reaches the views of its card, and wakes nobody else", asyn
   view.rerender(nodeId);
   const selector = vi.fn(({ nodes }) => nodes.get(nodeId)?.assistantMessage !== "");
   const hasText = renderHook(() => useAppStore(selector));
-  act(() => applyDelta({ nodeId, chunk: "The " }));
+  act(() => applyDelta({ nodeId, textSoFar: "The " }));
   expect([view.result.current, hasText.result.current]).toEqual(["The ", true]);
 
   const neighbour = vi.fn(() => useCard("moon"));
   renderHook(neighbour);
   vi.clearAllMocks();
-  act(() => applyDelta({ nodeId, chunk: "moon" }));
+  act(() => applyDelta({ nodeId, textSoFar: "The moon" }));
   expect([view.result.current, appStore.getState().nodes.get(nodeId)?.assistantMessage]).toEqual([
     "The moon",
     "The moon",

@@ -1,5 +1,5 @@
 import { logSyncDiagnostic, warnActionFailed } from "#engine/platform/diagnostics.ts";
-import { createSerialQueue, untilAborted } from "#engine/shared/async.ts";
+import { createSerialQueue, nextTask, untilAborted } from "#engine/shared/async.ts";
 import { isAbortError, messageOf } from "#engine/shared/errors.ts";
 import type { NodeErrorEvent } from "#engine/shared/event-hub.ts";
 import { newId } from "#engine/shared/identifiers.ts";
@@ -64,6 +64,17 @@ export class ChatEngine implements DeletionTurns {
     turn.endLease();
   }
 
+  /** A running answer is saved only now and then. Whoever comes to it late is to find no less than its events have told. */
+  withShownTexts(card: NodeView): NodeView {
+    const turn = card.status === "streaming" && this.#turns.get(card.id);
+    if (!turn) return card;
+    return {
+      ...card,
+      assistantMessage: turn.answer.atLeastAsShown(card.assistantMessage),
+      reasoningMessage: turn.reasoning.atLeastAsShown(card.reasoningMessage),
+    };
+  }
+
   async updateManualContent(nodeId: string, text: string): Promise<NodeView> {
     if (await this.#isAwaitingDeletion(nodeId)) throw new Error(awaitingDeletionMessage);
     return this.#services.repo.updateManualNodeContent(nodeId, text);
@@ -110,6 +121,9 @@ export class ChatEngine implements DeletionTurns {
       const isThere = await untilAborted(saving, signal);
       return () => isThere && this.#reportAnswer(turn, answer);
     } catch (error) {
+      // A page that is left cuts its connections in its very last task, and must not blame the model for that. It never
+      // gets past here, and the next start finds the card interrupted.
+      await nextTask();
       if (signal.aborted) return () => undefined;
       const cancelled = isAbortError(error);
       trace.finish(cancelled ? "cancelled" : "failed");

@@ -51,14 +51,14 @@ export class RunningTurn {
     this.#rendered = watchChatRendered(trace, nodeId);
     this.answer = new StreamedText({
       onPiece: () => this.#received("first_text"),
-      show: (chunk) => {
+      show: (chunk, textSoFar) => {
         trace.once("ui_dispatch");
-        events.emit("nodeDelta", { nodeId, chunk });
+        events.emit("nodeDelta", { nodeId, chunk, textSoFar });
       },
     });
     this.reasoning = new StreamedText({
       onPiece: () => this.#received("first_reasoning"),
-      show: (chunk) => events.emit("nodeReasoningDelta", { nodeId, chunk }),
+      show: (chunk, textSoFar) => events.emit("nodeReasoningDelta", { nodeId, chunk, textSoFar }),
     });
   }
 

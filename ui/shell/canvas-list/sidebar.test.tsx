@@ -55,7 +55,7 @@ test("nothing renders while an answer grows", async () => {
   await show();
   expect(screen.getByRole("listitem").className).toBe("canvas-list-card is-current is-generating");
   onRender.mockClear();
-  for (const chunk of ["It ", "rises ", "twice"]) act(() => applyDelta({ nodeId: card.id, chunk }));
+  for (const textSoFar of ["It ", "It rises ", "It rises twice"]) act(() => applyDelta({ nodeId: card.id, textSoFar }));
   expect(appStore.getState().nodes.get(card.id)?.assistantMessage).toBe("It rises twice");
   expect(onRender).not.toHaveBeenCalled();
 });

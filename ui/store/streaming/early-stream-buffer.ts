@@ -1,5 +1,5 @@
 import type { Card } from "../app-state.ts";
-import { appendWithOverlap, endedCard, type StreamedField, type TurnEnding } from "./stream-text.ts";
+import { endedCard, furtherText, type StreamedField, type TurnEnding } from "./stream-text.ts";
 
 interface EarlyStreamEntry extends Record<StreamedField, string> {
   ending: TurnEnding | null;
@@ -8,17 +8,14 @@ interface EarlyStreamEntry extends Record<StreamedField, string> {
 const maxNodes = 128;
 
 /**
- * All that the events have told of each turn, for records that come after them: the card of a send that was slow to
+ * The latest that the events have told of each turn, for records that come after them: the card of a send that was slow to
  * answer, or those of a canvas that is being loaded. It listens for cards on screen too, whose canvas may be left.
  */
 export class EarlyStreamBuffer {
   readonly #entries = new Map<string, EarlyStreamEntry>();
 
-  /** Gives all that was heard of this text so far. */
-  append(nodeId: string, field: StreamedField, chunk: string): string {
-    const entry = this.#entry(nodeId);
-    entry[field] += chunk;
-    return entry[field];
+  hear(nodeId: string, field: StreamedField, textSoFar: string): void {
+    this.#entry(nodeId)[field] = textSoFar;
   }
 
   end(ending: TurnEnding): void {
@@ -53,6 +50,6 @@ export class EarlyStreamBuffer {
 
 const withHeardTexts = (card: Card, heard: EarlyStreamEntry): Card => ({
   ...card,
-  assistantMessage: appendWithOverlap(card.assistantMessage, heard.assistantMessage),
-  reasoningMessage: appendWithOverlap(card.reasoningMessage, heard.reasoningMessage),
+  assistantMessage: furtherText(card.assistantMessage, heard.assistantMessage),
+  reasoningMessage: furtherText(card.reasoningMessage, heard.reasoningMessage),
 });

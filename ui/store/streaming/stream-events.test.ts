@@ -60,6 +60,19 @@ test("a slow model's answer is whole after its canvas was left, though none of i
   expect(cardOf(nodeId)?.assistantMessage).toBe("hahaha");
 });
 
+test("a slow model's texts are whole after another account was on screen", async () => {
+  const { nodeId, model } = await beginTurn();
+  model.onReasoningDelta?.("Gravity.");
+  model.onDelta("The moon ");
+  await vi.advanceTimersByTimeAsync(100);
+  resetAppStore();
+  await init();
+  expect(cardOf(nodeId)).toMatchObject({ reasoningMessage: "Gravity.", assistantMessage: "The moon " });
+  model.onDelta("pulls.");
+  await vi.advanceTimersByTimeAsync(100);
+  expect(cardOf(nodeId)?.assistantMessage).toBe("The moon pulls.");
+});
+
 test("a second end changes the answer, outlives an older load, and does not make the card unread again", async () => {
   const { nodeId, model, calls } = await beginTurn();
   model.onDelta("The moon.");
@@ -72,14 +85,14 @@ test("a second end changes the answer, outlives an older load, and does not make
   await calls.find("node.tree").start();
   applyDone(done(nodeId, "The moon. And the sun."));
   await calls.release();
-  applyDelta({ nodeId, chunk: "late" });
+  applyDelta({ nodeId, textSoFar: "The moon. And the sun. Too late." });
   expect(cardOf(nodeId)).toMatchObject({ status: "done", assistantMessage: "The moon. And the sun." });
   expect(unreadIds()).not.toContain(nodeId);
 });
 
 test("an end without a text keeps what was streamed, and a card that was answered already is not unread", async () => {
   const { nodeId } = await beginTurn();
-  applyDelta({ nodeId, chunk: "The moon." });
+  applyDelta({ nodeId, textSoFar: "The moon." });
   await send(messageSaying("Go on"));
   applyDone(done(nodeId, ""));
   expect(cardOf(nodeId)).toMatchObject({ status: "done", assistantMessage: "The moon." });
@@ -92,7 +105,7 @@ test("of more than 128 cards that are not on screen, the first is forgotten", as
   const card = { ...messageSaying(""), canvasId: "sky", parentId: "stars", userMessage: "" };
   const ids = [(await repository.createNode(card)).id, (await repository.createNode(card)).id];
   for (const nodeId of [...ids, ...Array.from({ length: 127 }, (_, index) => `${index}`)]) {
-    applyDelta({ nodeId, chunk: "Heard" });
+    applyDelta({ nodeId, textSoFar: "Heard" });
   }
   await openCanvas("sky");
   expect(ids.map((id) => cardOf(id)?.assistantMessage)).toEqual(["", "Heard"]);

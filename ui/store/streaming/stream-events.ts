@@ -4,19 +4,22 @@ import { appStore, growCard } from "../app-store.ts";
 import { wasRead, withoutUnread } from "../canvases/read-state.ts";
 import { withEntry, withId, withoutEntry, withoutId } from "../changed-copies.ts";
 import { storeSession } from "../store-session.ts";
-import { appendWithOverlap, endedCard, type StreamedField, type TurnEnding } from "./stream-text.ts";
+import { endedCard, furtherText, type StreamedField, type TurnEnding } from "./stream-text.ts";
 
-export const applyDelta = (event: NodeDeltaEvent): void => applyPiece("assistantMessage", event);
+/** Taking the whole text and not its last piece, the store may join a turn at any point. */
+type TextEvent = Pick<NodeDeltaEvent, "nodeId" | "textSoFar">;
 
-export const applyReasoningDelta = (event: NodeDeltaEvent): void => applyPiece("reasoningMessage", event);
+export const applyDelta = (event: TextEvent): void => applyPiece("assistantMessage", event);
+
+export const applyReasoningDelta = (event: TextEvent): void => applyPiece("reasoningMessage", event);
 
 /** Runs fifty times a second for every running turn: nothing here may depend on the number of cards. */
-const applyPiece = (field: StreamedField, { nodeId, chunk }: NodeDeltaEvent): void => {
-  const heard = storeSession().earlyStreamEvents.append(nodeId, field, chunk);
+const applyPiece = (field: StreamedField, { nodeId, textSoFar }: TextEvent): void => {
+  storeSession().earlyStreamEvents.hear(nodeId, field, textSoFar);
   const { nodes } = appStore.getState();
   const card = nodes.get(nodeId);
   if (card?.status !== "streaming") return;
-  const text = appendWithOverlap(card[field], heard);
+  const text = furtherText(card[field], textSoFar);
   if (text === card[field]) return;
   const grown = { ...card, [field]: text };
   // That there is a text at all is news for more views than those that show it.

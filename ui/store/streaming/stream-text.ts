@@ -9,20 +9,15 @@ export type StreamedTexts = Pick<Card, StreamedField>;
 export type TurnEnding =
   { readonly kind: "done"; readonly event: NodeDoneEvent } | { readonly kind: "error"; readonly event: NodeErrorEvent };
 
-/** The engine saves a running answer only now and then: its text wins when it is further on, or final. */
+/**
+ * Of two beginnings of one text, the one that is further on. The engine saves a running answer only now and then, and
+ * its events lag behind a fast model: either may be ahead.
+ */
+export const furtherText = (shown: string, other: string): string => (other.length > shown.length ? other : shown);
+
+/** A final text wins, unless it is empty; a running one when it carries on what is shown. */
 export const mergeStreamText = (local: string, engine: string, isFinal: boolean): string =>
   engine !== "" && (isFinal || engine.startsWith(local)) ? engine : local;
-
-/**
- * The text, and what lies past its end in all that was heard. The events of a fast model lag behind the saved text, so
- * it may hold much of that already. Those of a turn that ran while another account was on screen begin in its middle.
- */
-export const appendWithOverlap = (text: string, heard: string): string => {
-  if (text.includes(heard)) return text;
-  let overlap = Math.min(text.length, heard.length);
-  while (text.slice(text.length - overlap) !== heard.slice(0, overlap)) overlap -= 1;
-  return overlap === text.length ? heard : text + heard.slice(overlap);
-};
 
 /** The card on screen meets the engine's record of it, which may have been read before the latest events. */
 export const mergeStreamingNode = (local: Card, engine: Card): Card => {

@@ -2,15 +2,24 @@ import { responseMediaCue } from "#engine/context/media-discovery/media-intent.t
 import { type CueSplitter, createCueSplitter } from "./cue-splitter.ts";
 import { createVisiblePacedEmitter, type PacedEmitter } from "./paced-emitter.ts";
 
+interface TextListeners {
+  readonly onPiece: () => void;
+  readonly show: (chunk: string, textSoFar: string) => void;
+}
+
 /** One text of a turn, the answer or the reasoning before it, on its way from the model to the reader. */
 export class StreamedText {
   readonly #splitter: CueSplitter;
   readonly #shown: PacedEmitter;
   #text = "";
+  #shownText = "";
   #stopped = false;
 
-  constructor({ onPiece, show }: { readonly onPiece: () => void; readonly show: (chunk: string) => void }) {
-    this.#shown = createVisiblePacedEmitter(show);
+  constructor({ onPiece, show }: TextListeners) {
+    this.#shown = createVisiblePacedEmitter((chunk) => {
+      this.#shownText += chunk;
+      show(chunk, this.#shownText);
+    });
     this.#splitter = createCueSplitter({
       token: responseMediaCue,
       onText: (piece) => {
@@ -24,6 +33,11 @@ export class StreamedText {
   /** All that has come, of which the reader may have seen a part. */
   get text(): string {
     return this.#text;
+  }
+
+  /** The saved beginning of this text, or what the reader has seen where that is more. */
+  atLeastAsShown(saved: string): string {
+    return this.#shownText.length > saved.length ? this.#shownText : saved;
   }
 
   get isBlank(): boolean {

@@ -24,7 +24,8 @@ export const createNodeApi = ({
   sync,
 }: Pick<WorkspaceServices, "repo" | "chat" | "deletions" | "notifications" | "sync">) => ({
   /** The cards of a canvas, oldest first. */
-  tree: (canvasId: string): Promise<readonly NodeView[]> => repo.getTree(canvasId),
+  tree: async (canvasId: string): Promise<readonly NodeView[]> =>
+    (await repo.getTree(canvasId)).map((card) => chat.withShownTexts(card)),
 
   /** The cards of all canvases, with the beginnings of their texts. */
   completionSummary: (): Promise<readonly CompletionSummaryItem[]> => repo.getCompletionSummary(),
