@@ -1,32 +1,42 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { completedUnreadNodeIds } from "#engine/notices/unread-cards.ts";
 import type { NodeDeltaEvent } from "#engine/shared/event-hub.ts";
+import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { seededRandom } from "#engine/store/testing/seeded-random.ts";
 import type { AppState, Card } from "./app-state.ts";
 import { appStore } from "./app-store.ts";
 import { createCanvas, init, refreshCanvases } from "./canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "./canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "./canvases/read-state.ts";
+import { canvasUndoStore } from "./editing/canvas-undo.ts";
+import { deleteSubtree, stagedDeleteTtl } from "./editing/card-deletion.ts";
+import { savePosition } from "./editing/card-geometry.ts";
+import { updateManualNodeContent } from "./editing/manual-content.ts";
+import { hiddenByPendingDeletes } from "./editing/staged-subtrees.ts";
+import { undoCanvasAction } from "./editing/undo-canvas-action.ts";
+import { resetAppStore } from "./reset-app-store.ts";
 import { cancelNode } from "./sending/cancel-card.ts";
 import { send } from "./sending/send-message.ts";
 import type { StreamedField } from "./streaming/stream-text.ts";
 import { settle } from "./testing/held-calls.ts";
-import { type HeldEngine, messageSaying, openHeldEngine } from "./testing/held-engine.ts";
+import { type HeldEngine, messageSaying, openHeldEngine, twoCanvases } from "./testing/held-engine.ts";
 
 const fields = ["assistantMessage", "reasoningMessage"] as const;
-const seeds = Array.from({ length: 25 }, (_, index) => index + 1);
+const seeds = Array.from({ length: 30 }, (_, index) => index + 1);
+const note = sampleNode({ id: "note", canvasId: "sea", parentId: "tides", providerId: "", model: "", createdAt: 3 });
 
 /**
- * A user sends, stops and changes canvases while models write faster and slower than the display, another device adds
- * cards, and every call is worked on and answered whenever chance has it.
+ * A user sends, stops, moves, types, undoes, and changes canvases and accounts, while models write faster and slower than
+ * the display, another device adds cards, and every call is worked on and answered whenever chance has it. On every other
+ * walk cards are deleted too, here and there.
  */
 test.each(seeds)(
   "no order of answers loses, doubles or shortens a card (walk %i)",
   { timeout: 60_000 },
   async (seed) => {
-    const engine = await openHeldEngine();
+    const engine = await openHeldEngine({ ...twoCanvases, nodes: [...twoCanvases.nodes, note] });
     await init();
-    const walk = new Walk(engine, seededRandom(seed));
+    const walk = new Walk(engine, seededRandom(seed), seed % 2 === 0);
     onTestFinished(appStore.subscribe((state, previous) => walk.check(state, previous)));
     engine.calls.hold();
     engine.events.holding = true;
@@ -34,10 +44,12 @@ test.each(seeds)(
     await walk.comeToRest();
     expect(walk.faults).toEqual([]);
 
-    const { nodes, currentCanvasId, canvases, banner, stoppingNodeIds, unreadNodeCanvasIds } = appStore.getState();
+    const { nodes, currentCanvasId, canvases, banner, unreadNodeCanvasIds, ...rest } = appStore.getState();
     const { repository } = engine;
-    expect({ banner, stopping: stoppingNodeIds.size }).toEqual({ banner: null, stopping: 0 });
-    if (walk.wantedCanvasId) expect(currentCanvasId).toBe(walk.wantedCanvasId);
+    expect([...rest.stoppingNodeIds, ...rest.pendingNodeDeletes]).toEqual([]);
+    if (!walk.deletes) expect(banner).toBeNull();
+    // Deletions close canvases, and their undos open them.
+    if (walk.wantedCanvasId && !walk.deletes) expect(currentCanvasId).toBe(walk.wantedCanvasId);
     expect(byId(nodes.values())).toEqual(byId(currentCanvasId ? await repository.getTree(currentCanvasId) : []));
     expect(new Set(canvases.map(({ id }) => id))).toEqual(
       new Set((await repository.listCanvases()).map(({ id }) => id)),
@@ -50,14 +62,15 @@ test.each(seeds)(
 
 const byId = (cards: Iterable<Card>): object =>
   Object.fromEntries(
-    Array.from(cards, ({ id, parentId, userMessage, assistantMessage, reasoningMessage, status }) => [
+    Array.from(cards, ({ id, parentId, userMessage, assistantMessage, reasoningMessage, status, position }) => [
       id,
-      { parentId, userMessage, assistantMessage, reasoningMessage, status },
+      { parentId, userMessage, assistantMessage, reasoningMessage, status, position },
     ]),
   );
 
 class Walk {
   readonly faults: string[] = [];
+  readonly deletes: boolean;
   /** The canvas that the user asked for last; null after the empty screen, where a first message may open one. */
   wantedCanvasId: string | null = null;
   /** The cards whose answers came to their end here. */
@@ -73,9 +86,17 @@ class Walk {
   readonly #endedTurns = new Set<string>();
   /** The canvas of each card whose send has answered. */
   readonly #sent = new Map<string, string>();
+  /** By card: where the user has put it since the last undo. */
+  readonly #placed = new Map<string, number>();
+  readonly #parentIds = new Map<string, string | null>();
+  /** The cards that somebody has tried to delete. Of them and those below, only the state at the end is certain. */
+  readonly #deletedIds = new Set<string>();
+  #typed: string | null = null;
   #messages = 0;
+  #switches = 0;
 
-  constructor(engine: HeldEngine, random: () => number) {
+  constructor(engine: HeldEngine, random: () => number, deletes: boolean) {
+    this.deletes = deletes;
     this.#engine = engine;
     this.#random = random;
   }
@@ -86,7 +107,7 @@ class Walk {
     const card = this.#pick([...nodes.values()]);
     const steps: readonly (readonly [weight: number, take: () => unknown])[] = [
       [12, () => this.#pick(calls.waiting.filter(({ started }) => !started))?.start()],
-      [22, () => this.#pick(calls.waiting)?.answer()],
+      [28, () => this.#pick(calls.waiting)?.answer()],
       [8, () => this.#tell(Math.ceil(this.#random() * events.waiting.length))],
       [8, () => vi.advanceTimersByTimeAsync(this.#pick([20, 100, 1_600]) ?? 0)],
       [10, () => this.#write()],
@@ -97,6 +118,13 @@ class Walk {
       [2, () => this.#sync()],
       [1, () => void (card && cancelNode(card.id))],
       [2, () => card && [selectNode(card.id), clearNewlyCompletedNode(card.id)]],
+      [3, () => card && this.#move(card)],
+      [2, () => this.#type()],
+      [1.5, () => this.#undo()],
+      [0.4, () => this.#switchAccount()],
+      [this.deletes ? 1.5 : 0, () => card && this.#delete(card, deleteSubtree)],
+      [this.deletes ? 0.3 : 0, () => card?.parentId && this.#delete(card, (id) => this.#deleteElsewhere(id))],
+      [this.deletes ? 0.7 : 0, () => vi.advanceTimersByTimeAsync(stagedDeleteTtl)],
     ];
     let roll = this.#random() * steps.reduce((sum, [weight]) => sum + weight, 0);
     const chosen = steps.find(([weight]) => {
@@ -116,17 +144,24 @@ class Walk {
     await settle();
   }
 
-  check({ nodes, currentCanvasId, selectedNodeId }: AppState, previous: AppState): void {
+  check({ nodes, currentCanvasId, selectedNodeId, pendingNodeDeletes }: AppState, previous: AppState): void {
     const must = (holds: boolean, fault: string): unknown => holds || this.faults.push(fault);
     const known = currentCanvasId === previous.currentCanvasId ? [...previous.nodes.keys()] : [];
     for (const [id, canvasId] of this.#sent) if (canvasId === currentCanvasId) known.push(id);
     must(
-      known.every((id) => nodes.has(id)),
+      known.every((id) => nodes.has(id) || this.#mayBeDeleted(id)),
       "a card is lost",
     );
     must(selectedNodeId === null || nodes.has(selectedNodeId), "the selected card is not there");
+    const hidden = hiddenByPendingDeletes(nodes, currentCanvasId, pendingNodeDeletes);
+    must(!hidden.has(selectedNodeId ?? ""), "the selected card is hidden");
     for (const card of nodes.values()) {
+      this.#parentIds.set(card.id, card.parentId);
+      must(card.parentId === null || nodes.has(card.parentId), "a card has outlived the one above it");
       must(card.canvasId === currentCanvasId, "a card is on the wrong canvas");
+      if (this.#mayBeDeleted(card.id)) continue;
+      must(!this.#placed.has(card.id) || this.#placed.get(card.id) === card.position?.x, "a card has jumped back");
+      must(card.id !== note.id || this.#typed === null || card.userMessage === this.#typed, "typed words are gone");
       if (!this.#engine.turns.has(card.userMessage)) continue;
       must(card.status !== "streaming" || !this.#endedIds.has(card.id), `${card.userMessage} runs after its end`);
       for (const field of fields) {
@@ -143,10 +178,65 @@ class Walk {
     const { nodes, selectedNodeId } = appStore.getState();
     if (selectedNodeId === null && nodes.size > 0) return;
     this.#messages += 1;
+    const switches = this.#switches;
     void send(messageSaying(`message ${this.#messages}`)).then((sent) => {
-      if (sent) this.#sent.set(sent.nodeId, sent.canvasId);
-      else this.faults.push("a message was not sent");
+      if (sent) {
+        this.#sent.set(sent.nodeId, sent.canvasId);
+        this.#parentIds.set(sent.nodeId, sent.parentId);
+      } else if (switches === this.#switches && !this.deletes) this.faults.push("a message was not sent");
     });
+  }
+
+  #move({ id }: Card): void {
+    const x = this.#random();
+    // Behind an undo it waits, and is dropped if the canvas is left meanwhile.
+    if (canvasUndoStore.getState().busy) this.#placed.delete(id);
+    else this.#placed.set(id, x);
+    void savePosition(id, x, 0);
+  }
+
+  #type(): void {
+    if (!appStore.getState().nodes.has(note.id)) return;
+    this.#typed = `note ${this.#random()}`;
+    void updateManualNodeContent(note.id, this.#typed);
+  }
+
+  #undo(): void {
+    this.#placed.clear();
+    void undoCanvasAction();
+  }
+
+  #delete({ id, parentId }: Card, remove: (nodeId: string) => Promise<void>): void {
+    if (parentId === null && this.#random() < 0.6) return;
+    this.#deletedIds.add(id);
+    void remove(id);
+  }
+
+  async #deleteElsewhere(nodeId: string): Promise<void> {
+    await this.#engine.repository.deleteSubtree(nodeId);
+    this.#refresh();
+  }
+
+  #mayBeDeleted(nodeId: string | null | undefined): boolean {
+    return (
+      typeof nodeId === "string" && (this.#deletedIds.has(nodeId) || this.#mayBeDeleted(this.#parentIds.get(nodeId)))
+    );
+  }
+
+  /** To another account and back. The models write on, and nobody hears them. */
+  async #switchAccount(): Promise<void> {
+    const { calls, events } = this.#engine;
+    this.#switches += 1;
+    this.wantedCanvasId = null;
+    this.#typed = null;
+    this.#placed.clear();
+    resetAppStore();
+    await calls.release();
+    this.#write();
+    await vi.advanceTimersByTimeAsync(200);
+    events.waiting.length = 0;
+    await init();
+    calls.hold();
   }
 
   #open(canvasId: string | null): void {
@@ -156,9 +246,14 @@ class Walk {
 
   /** Another device has added a card, and the interface catches up as it does after a sync. */
   async #sync(): Promise<void> {
+    if (!(await this.#engine.repository.getNode("tides"))) return;
     const card = { canvasId: "sea", parentId: "tides", userMessage: "from afar", model: "model", providerId: "own" };
     const { id } = await this.#engine.repository.createNode(card);
     await this.#engine.repository.finishNode(id, "Answer", null, [], "", false);
+    this.#refresh();
+  }
+
+  #refresh(): void {
     const expectedCanvasId = appStore.getState().currentCanvasId;
     void refreshCanvases();
     void openCanvas(expectedCanvasId, { expectedCanvasId });
@@ -185,9 +280,9 @@ class Walk {
   #tell(count: number): void {
     for (const { name, event, tell } of this.#engine.events.waiting.splice(0, count)) {
       tell();
-      const { nodeId, chunk } = event as NodeDeltaEvent;
+      const { nodeId, textSoFar } = event as NodeDeltaEvent;
       const key = nodeId + (name === "nodeDelta" ? "assistantMessage" : "reasoningMessage");
-      if (chunk) this.#told.set(key, (this.#told.get(key) ?? 0) + chunk.length);
+      if (textSoFar) this.#told.set(key, textSoFar.length);
       else this.#endedIds.add(nodeId);
       if (name === "nodeDone") this.answeredIds.push(nodeId);
     }

@@ -5,6 +5,7 @@ export interface CanvasLoad {
 /** Knows the one load of a canvas whose answer is still wanted. */
 export class CanvasLoadTracker {
   #active: { readonly canvasId: string; outdated: boolean } | null = null;
+  readonly #saves = new Set<Promise<void>>();
 
   get activeCanvasId(): string | null {
     return this.#active?.canvasId ?? null;
@@ -24,15 +25,24 @@ export class CanvasLoadTracker {
     return outdated ? "outdated" : "current";
   }
 
-  /** Gives up the load of this canvas, or of any. Tells whether there was one. */
-  invalidate(canvasId = this.activeCanvasId): boolean {
-    if (this.#active?.canvasId !== canvasId) return false;
-    this.#active = null;
-    return true;
+  /** Gives up the load of this canvas, or of any. */
+  invalidate(canvasId = this.activeCanvasId): void {
+    if (this.#active?.canvasId === canvasId) this.#active = null;
   }
 
   /** The canvas has changed since its load began. Somebody waits for that load, so it is repeated, not given up. */
   outdate(canvasId = this.activeCanvasId): void {
     if (this.#active?.canvasId === canvasId) this.#active.outdated = true;
+  }
+
+  /** For an edit that shows already and is yet to be saved. Cards read before that would take it back. */
+  async whileSaving(save: Promise<void>): Promise<void> {
+    this.outdate();
+    this.#saves.add(save);
+    await save.finally(() => this.#saves.delete(save));
+  }
+
+  afterSaves<Cards>(read: () => Promise<Cards>): Promise<Cards> {
+    return this.#saves.size > 0 ? Promise.allSettled(this.#saves).then(read) : read();
   }
 }

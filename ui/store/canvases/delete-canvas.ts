@@ -7,7 +7,7 @@ import { cleanErrorMessage } from "../error-text.ts";
 import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { refreshCanvases } from "./canvas-list.ts";
-import { openCanvas } from "./open-canvas.ts";
+import { leaveCanvas, openCanvas } from "./open-canvas.ts";
 
 /** For good. Fails only when the canvas is still there. */
 export const deleteCanvas = async (canvasId: string): Promise<void> => {
@@ -17,9 +17,10 @@ export const deleteCanvas = async (canvasId: string): Promise<void> => {
   if (session.ended) return;
   await api.canvas.delete(canvasId);
   if (session.ended) return;
+  const wasOpen = appStore.getState().currentCanvasId === canvasId;
   forgetCanvas(canvasId, session);
   try {
-    if (appStore.getState().currentCanvasId === canvasId) await openAnotherCanvas(session);
+    if (wasOpen) await openAnotherCanvas(session);
     if (!session.ended) await refreshCanvases();
   } catch (error) {
     const prefix = pickText("画布已删除，但刷新界面失败：", "Canvas deleted, but refreshing the view failed: ");
@@ -39,7 +40,7 @@ const settleDeletion = async ({ token, rootNodeId, busy }: PendingNodeDelete): P
 };
 
 const forgetCanvas = (canvasId: string, session: StoreSession): void => {
-  session.canvasLoadRequests.invalidate(canvasId);
+  leaveCanvas(canvasId);
   session.canvasListAnswers.dropAwaited();
   dropCanvasUndoEntries(canvasId);
   activityInboxStore.removeCanvas(canvasId);
@@ -49,9 +50,8 @@ const forgetCanvas = (canvasId: string, session: StoreSession): void => {
   }));
 };
 
-/** The one that the user has already asked for, else the one that changed last. */
+/** The one that changed last, unless the user has already asked for one. */
 const openAnotherCanvas = async ({ canvasLoadRequests }: StoreSession): Promise<void> => {
-  const nextId = canvasLoadRequests.activeCanvasId ?? appStore.getState().canvases[0]?.id;
-  void openCanvas(null);
-  if (nextId) await openCanvas(nextId);
+  const [newest] = appStore.getState().canvases;
+  if (newest && canvasLoadRequests.activeCanvasId === null) await openCanvas(newest.id);
 };

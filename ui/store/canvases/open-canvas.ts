@@ -29,6 +29,12 @@ export const openCanvas = async (
   appStore.setState(canvasWithoutCards(null));
 };
 
+/** For a canvas that is gone. Another that the user has asked for meanwhile still comes. */
+export const leaveCanvas = (canvasId: string): void => {
+  storeSession().canvasLoadRequests.invalidate(canvasId);
+  if (appStore.getState().currentCanvasId === canvasId) appStore.setState(canvasWithoutCards(null));
+};
+
 export const canvasWithoutCards = (currentCanvasId: string | null): Partial<AppState> => ({
   restoreCanvasWhenAvailable: false,
   currentCanvasId,
@@ -37,9 +43,10 @@ export const canvasWithoutCards = (currentCanvasId: string | null): Partial<AppS
 });
 
 const loadCanvas = async (canvasId: string, session: StoreSession): Promise<void> => {
-  const load = session.canvasLoadRequests.begin(canvasId);
-  const [answer] = await Promise.allSettled([api.node.tree(canvasId)]);
-  const worth = session.canvasLoadRequests.end(load);
+  const loads = session.canvasLoadRequests;
+  const load = loads.begin(canvasId);
+  const [answer] = await Promise.allSettled([loads.afterSaves(() => api.node.tree(canvasId))]);
+  const worth = loads.end(load);
   if (session.ended || worth === "unwanted") return;
   if (answer.status === "rejected") throw answer.reason;
   if (worth === "outdated") return loadCanvas(canvasId, session);

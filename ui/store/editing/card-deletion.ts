@@ -3,7 +3,7 @@ import { newId } from "#engine/shared/identifiers.ts";
 import type { AppState, Card, PendingNodeDelete } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
 import { refreshCanvases } from "../canvases/canvas-list.ts";
-import { openCanvas, selectNode } from "../canvases/open-canvas.ts";
+import { leaveCanvas, openCanvas, selectNode } from "../canvases/open-canvas.ts";
 import { refreshUnreadNodes } from "../canvases/read-state.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { forgetLastCanvas } from "../local-memory.ts";
@@ -78,7 +78,7 @@ const hide = (deletion: PendingNodeDelete): void => {
   scheduleFinalize(deletion);
   if (!removesCanvas) return;
   forgetLastCanvas();
-  void openCanvas(null);
+  leaveCanvas(canvasId);
 };
 
 /** Calls a deletion off. When that fails, it stays pending. */
@@ -126,11 +126,13 @@ const finalize = async (deletion: PendingNodeDelete, session: StoreSession): Pro
   markBusy(token, "finalizing");
   const [answer] = await Promise.allSettled([api.node.deleteSubtree(rootNodeId, token)]);
   if (session.ended) return false;
-  dropUndoEntry(token);
   if (answer.status === "rejected") {
+    dropUndoEntry(token);
     await giveUp(deletion, answer.reason, session);
     return false;
   }
+  // An undo that was asked for in time still brings the cards back, however long it has had to wait for its turn.
+  if (!canvasUndoStore.getState().pendingUndoIds.includes(token)) dropUndoEntry(token);
   session.canvasLoadRequests.outdate(canvasId);
   const gone = removeCards(deletion);
   session.earlyStreamEvents.forget(gone);

@@ -64,10 +64,9 @@ export const saveCanvasGeometry = async (
   const after = moves.map((move) => move.after);
   recordUndoEntry({ kind: "positions", id, canvasId, before: moves.map((move) => move.before) });
   placeCards(after);
-  await session.geometrySaves(async () => {
+  const save = session.geometrySaves(async () => {
     if (session.ended) return;
     try {
-      session.canvasLoadRequests.outdate(canvasId);
       await api.canvas.setPositions(canvasId, after);
     } catch (error) {
       if (session.ended) return;
@@ -77,6 +76,7 @@ export const saveCanvasGeometry = async (
       setBanner(messageOf(error));
     }
   });
+  await session.canvasLoadRequests.whileSaving(save);
 };
 
 interface Move {

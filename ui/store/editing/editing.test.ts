@@ -139,6 +139,27 @@ describe("deleting", () => {
     expect([shownIds(), await storedIds(), state().banner]).toEqual([["tides", "moon"], ["tides", "moon"], null]);
   });
 
+  test("an undo that was asked for in time restores the cards, though it had to wait behind a move", async () => {
+    const { calls, storedIds } = await openSea();
+    calls.hold("canvas.setPositions");
+    void savePosition("tides", 9, 9);
+    await deleteSubtree("moon");
+    const undone = undoCanvasAction();
+    await vi.advanceTimersByTimeAsync(stagedDeleteTtl);
+    await calls.release();
+    await undone;
+    expect([shownIds(), await storedIds(), undoCount()]).toEqual([["tides", "moon"], ["tides", "moon"], 1]);
+  });
+
+  test("a canvas that goes with its last cards does not call off the opening of another", async () => {
+    const { calls } = await openSea();
+    calls.hold("node.tree");
+    void openCanvas("sky");
+    await deleteSubtree("tides");
+    await calls.release();
+    expect(state().currentCanvasId).toBe("sky");
+  });
+
   test("a failed undo leaves the deletion to go on, and a failed deletion shows the cards again", async () => {
     const { calls } = await openSea();
     await deleteSubtree("tides");

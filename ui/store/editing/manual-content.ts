@@ -14,7 +14,6 @@ export const updateManualNodeContent = async (nodeId: string, text: string): Pro
   const save = async (): Promise<void> => {
     if (session.ended) return;
     try {
-      if (card) session.canvasLoadRequests.outdate(card.canvasId);
       const saved = await api.node.updateManualContent(nodeId, text);
       if (!session.ended) replaceText(nodeId, text, saved.userMessage);
     } catch (error) {
@@ -25,7 +24,7 @@ export const updateManualNodeContent = async (nodeId: string, text: string): Pro
   };
   const step = session.manualEditChains.get(nodeId)?.then(save) ?? save();
   session.manualEditChains.set(nodeId, step);
-  await step;
+  await session.canvasLoadRequests.whileSaving(step);
   if (session.manualEditChains.get(nodeId) === step) session.manualEditChains.delete(nodeId);
 };
 

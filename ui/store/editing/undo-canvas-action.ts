@@ -58,8 +58,10 @@ const undoPositions = async ({ canvasId, before }: PositionsUndoEntry, session: 
 };
 
 const undoDeletion = async ({ id: token, canvasId, removesCanvas }: DeleteUndoEntry, session: StoreSession) => {
-  if (pendingDeletion(token)?.busy !== "finalizing") return undoPendingNodeDelete(token);
-  if (!(await finalizePendingNodeDelete(token))) return;
+  const pending = pendingDeletion(token);
+  if (pending && pending.busy !== "finalizing") return undoPendingNodeDelete(token);
+  if (pending && !(await finalizePendingNodeDelete(token))) return;
+  dropUndoEntry(token);
   const cards = await api.node.restoreDeleted(token);
   if (session.ended) return;
   restoreDeletedCanvasNodes(canvasId, cards, session);

@@ -42,6 +42,17 @@ test("a message answers the selected card, marks that read, and makes its model 
   });
 });
 
+test("a card that was deleted with the one above it before its send answered does not appear", async () => {
+  const { calls, repository } = await open();
+  calls.hold("node.send");
+  void send(why);
+  await calls.find("node.send").start();
+  await repository.deleteSubtree("moon");
+  await openCanvas("sea");
+  await calls.release();
+  expect([...state().nodes.keys()]).toEqual(["tides"]);
+});
+
 test("a message to an agent takes its execution along and leaves the default model alone", async () => {
   const { repository } = await open();
   const { defaultProviderId } = await repository.getSettings();

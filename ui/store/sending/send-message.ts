@@ -124,10 +124,14 @@ const deliver = async (request: SendRequest, session: StoreSession): Promise<Sen
   }
 };
 
-/** Its first words, and even its end, may have come before the engine's answer. So may a load that brought the card. */
+/**
+ * Its first words, and even its end, may have come before the engine's answer. So may a load that brought the card, or
+ * one that took away the card above it.
+ */
 const showSentCard = (card: Card, { earlyStreamEvents }: StoreSession): void => {
   const { currentCanvasId, nodes, selectedNodeId: currentSelectedNodeId } = appStore.getState();
   if (currentCanvasId !== card.canvasId) return;
+  if (card.parentId !== null && !nodes.has(card.parentId)) return;
   appStore.setState({
     nodes: nodes.has(card.id) ? nodes : withEntry(nodes, card.id, earlyStreamEvents.catchUp(card)),
     selectedNodeId: selectionAfterSend({ parentId: card.parentId, sentNodeId: card.id, currentSelectedNodeId }),
