@@ -63,7 +63,7 @@ export const SidebarToggle = ({ layout: { listVisible }, showList, hideList }: P
   );
 };
 
-export const EdgeNavigation = ({ onSwipe }: { readonly onSwipe: () => void }) => (
+const EdgeNavigation = ({ onSwipe }: { readonly onSwipe: () => void }) => (
   // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: for keys there are the tabs
   <div
     className="edge-navigation"

@@ -12,7 +12,7 @@ import { WorkspaceGate } from "./workspace-gate.tsx";
 
 const { frame, init } = vi.hoisted(() => ({ frame: vi.fn(), init: vi.fn() }));
 vi.mock("#ui/store/canvases/canvas-list.ts", () => ({ init, applyCanvasUpdate: vi.fn() }));
-vi.mock("../workspace/workspace-frame.tsx", () => ({ WorkspaceFrame: frame }));
+vi.mock("../frame/workspace-frame.tsx", () => ({ WorkspaceFrame: frame }));
 vi.mock("../screens/waiting-screen.tsx", () => ({ WaitingScreen: ({ text }: { readonly text: string }) => text }));
 vi.mock("../sign-in/sign-in-screen.tsx", () => ({
   SignInScreen: ({ error }: { readonly error: string | null }) => `Sign in: ${error}`,

@@ -10,6 +10,7 @@ import {
   applyNodeMediaStatus,
   applyReasoningDelta,
 } from "#ui/store/streaming/stream-events.ts";
+import { createDrawingPace } from "./drawing-pace.ts";
 import { createSyncRefresh, type SyncRefresh } from "./refresh-synced-data.ts";
 import { reportFailure } from "./report-failure.ts";
 
@@ -35,14 +36,20 @@ export const useEngineEvents = (ready: boolean): void => {
 const subscribe = (syncRefresh: SyncRefresh, signal: AbortSignal): readonly (() => void)[] => {
   const { events, sync } = api;
   sync.status().then(syncRefresh.hear, reportFailure(signal, "读取同步状态失败", "Failed to read sync status"));
+  const pace = createDrawingPace(signal);
+  // The card shows its end before anything else tells of it.
+  const endTurn = (apply: () => void): void =>
+    flushSync(() => {
+      pace.flush();
+      apply();
+    });
   return [
     events.onCanvasUpdated(applyCanvasUpdate),
-    events.onNodeDelta(applyDelta),
-    events.onNodeReasoningDelta(applyReasoningDelta),
+    events.onNodeDelta((event) => pace.offer(`answer ${event.nodeId}`, () => applyDelta(event))),
+    events.onNodeReasoningDelta((event) => pace.offer(`reasoning ${event.nodeId}`, () => applyReasoningDelta(event))),
     events.onNodeMediaStatus(applyNodeMediaStatus),
-    // The card shows its end before anything else tells of it.
-    events.onNodeDone((event) => flushSync(() => applyDone(event))),
-    events.onNodeError((event) => flushSync(() => applyError(event))),
+    events.onNodeDone((event) => endTurn(() => applyDone(event))),
+    events.onNodeError((event) => endTurn(() => applyError(event))),
     events.onAuthResult(({ ok, message }) => {
       if (ok) refreshProviders().catch(reportFailure(signal, "刷新内置模型失败", "Failed to refresh built-in models"));
       else setBanner(message);

@@ -1,12 +1,12 @@
 import { translateSyncError } from "#engine/language/translate-agent-message.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { WorkspaceFrame } from "../frame/workspace-frame.tsx";
 import { FailureScreen } from "../screens/failure-screen.tsx";
 import { WaitingScreen } from "../screens/waiting-screen.tsx";
 import { useAccountAppearance } from "./use-account-appearance.ts";
 import { useEngineEvents } from "./use-engine-events.ts";
 import { useModelRefresh } from "./use-model-refresh.ts";
 import { useWorkspaceStart } from "./use-workspace-start.ts";
-import { WorkspaceFrame } from "./workspace-frame.tsx";
 
 /** What a signed-in user sees. It fills the store from the account on screen, and keeps it filled. */
 export const WorkspaceShell = () => {

@@ -6,10 +6,10 @@ import { CardDetailErrorBoundary } from "#ui/canvas/detail/detail-error-boundary
 import { Composer } from "#ui/composer/main/composer.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { Sidebar } from "../canvas-list/sidebar.tsx";
+import { AppDialog } from "../dialog/app-dialog.tsx";
 import { EdgeControls, SidebarToggle } from "../panels/panel-controls.tsx";
 import { useFollowRequest } from "../panels/use-follow-request.ts";
 import { usePanels } from "../panels/use-panels.ts";
-import { AppDialog } from "./app-dialog.tsx";
 import { EmptyCanvasHint } from "./empty-canvas-hint.tsx";
 import { LazySettingsPanel } from "./lazy-settings-panel.tsx";
 import { StatusStack } from "./status-stack.tsx";

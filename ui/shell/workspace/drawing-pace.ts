@@ -1,0 +1,62 @@
+import { flushSync } from "react-dom";
+import { nextTask, wait } from "#engine/shared/async.ts";
+
+export interface DrawingPace {
+  /** Makes the change at once if the page has rested, else with the next drawing. A newer one of the same key replaces it. */
+  offer(key: string, change: () => void): void;
+  /** Makes all that wait, for something that must come after them. */
+  flush(): void;
+}
+
+/** Of the time that a drawing took, so many times are left to keys and fingers before the next. */
+const restFactor = 2;
+const maxRestMs = 200;
+
+/**
+ * Draws growing texts as often as the device can afford: every piece on a fast one, several at a time on a slow one,
+ * which would else do nothing but draw and still fall behind the answer. What waits when the signal aborts is dropped.
+ */
+export const createDrawingPace = (signal: AbortSignal): DrawingPace => {
+  const waiting = new Map<string, () => void>();
+  let isDrawing = false;
+
+  const flush = (): void => {
+    const changes = [...waiting.values()];
+    waiting.clear();
+    for (const change of changes) change();
+  };
+
+  const draw = async (): Promise<void> => {
+    isDrawing = true;
+    try {
+      while (waiting.size > 0 && !signal.aborted) {
+        const renderingMs = timeOf(() => flushSync(flush));
+        await wait(Math.min(maxRestMs, restFactor * (renderingMs + (await timeOfNextFrame()))));
+      }
+    } finally {
+      isDrawing = false;
+    }
+  };
+
+  return {
+    offer: (key, change) => {
+      waiting.set(key, change);
+      if (!isDrawing) void draw();
+    },
+    flush,
+  };
+};
+
+const timeOf = (work: () => void): number => {
+  const start = performance.now();
+  work();
+  return performance.now() - start;
+};
+
+/** Its layout and painting, without the wait for the screen. */
+const timeOfNextFrame = async (): Promise<number> => {
+  await new Promise(requestAnimationFrame);
+  const start = performance.now();
+  await nextTask();
+  return performance.now() - start;
+};
