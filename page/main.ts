@@ -1,3 +1,4 @@
+import { checkClientAccess } from "#engine/backend/access/client-access.ts";
 import { bootApp } from "#engine/host/boot-app.ts";
 import { startupErrorScreen } from "#engine/host/startup-error-screen.ts";
 import { startLanguage } from "#engine/language/language-store.ts";
@@ -15,6 +16,10 @@ const markPlatform = ({ name, native }: Platform): void => {
 
 startLanguage();
 markPlatform(currentPlatform);
+
+// Nothing is shown until the backend has let this version in. Asked now, it answers while the app starts. A failure is not
+// kept: whoever needs the answer asks again.
+checkClientAccess().catch(() => undefined);
 
 // Fetched while the engine opens its database, and after the mark, by which its layouts are chosen.
 const interfaceCode = import("#ui/shell/root/mount.tsx");
