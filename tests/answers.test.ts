@@ -1,0 +1,94 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
+import { addCloudCanvas, cloudOf } from "./cloud-canvases.ts";
+import { Fingers } from "./fingers.ts";
+import { openWorld, type World } from "./whole-app.ts";
+
+let world: World;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world.close());
+
+/** A phone that shows a canvas of one card with this answer. */
+const phoneWith = async (answer: string) => {
+  const person = await world.backend.auth.accounts.create();
+  const canvas = await addCloudCanvas(await cloudOf(world, person), "Tides", [
+    { question: "Why?", answer, parent: null },
+  ]);
+  const phone = await world.openPhone("android", { screen: "phone" });
+  await phone.signIn(person.email);
+  await phone.page.locator(".turn-question").waitFor();
+  return { phone, page: phone.page, ...canvas };
+};
+
+const hostileAnswer = [
+  "A formula: $x^2$, and one far from its place: $\\kern-900em\\rule{900em}{900em}\\raisebox{900em}{up}$",
+  "- [x] A task with a note[^1]\n\n[^1]: The note",
+  `${"> - ".repeat(12)}deep`,
+  ["Column", "---", "0123456789"].map((cell) => `|${`${cell}|`.repeat(200)}`).join("\n"),
+  "a".repeat(100_000),
+  `${">".repeat(5_000)} deeper`,
+  "*a [b](".repeat(3_000),
+  `\`\`\`\n${"wide ".repeat(200)}\n\`\`\``,
+  '<img src="https://example.org/a.png" onerror="document.title = 1"> ![a](https://example.org/b.png)',
+  "$$\nnever closed\n\nThe last words",
+].join("\n\n");
+
+test("a hostile answer is shown to its end inside the panel, and loads nothing", async () => {
+  const { phone, page } = await phoneWith(hostileAnswer);
+  const requested: string[] = [];
+  page.on("request", (request) => requested.push(request.url()));
+  await page.locator(".turn-question").dispatchEvent("click");
+
+  const answer = page.locator(".node-detail .markdown-body");
+  await answer.getByText("The last words").waitFor();
+  await answer.getByRole("link", { name: "Footnote 1" }).click();
+  expect(await page.locator(":focus").textContent()).toContain("The note");
+  expect(await answer.locator("th").count()).toBe(200);
+  expect(await answer.locator(".katex").count()).toBe(2);
+  expect(await page.evaluate(() => document.fonts.check("italic 1em KaTeX_Math"))).toBe(true);
+
+  const overflowOf = (selector: string) =>
+    page.locator(selector).evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth);
+  expect(await overflowOf(".node-detail-scroll")).toBe(0);
+  expect(await overflowOf(".node-detail .markdown-table")).toBeGreaterThan(5_000);
+  expect(await answer.getByText("deep", { exact: true }).evaluate(({ clientWidth }) => clientWidth)).toBeGreaterThan(
+    150,
+  );
+  expect(requested.filter((url) => url.includes("example.org"))).toEqual([]);
+  expect(phone.printed.filter((line) => line.startsWith("Uncaught"))).toEqual([]);
+  expect(await phone.accessibilityFaults()).toEqual([]);
+});
+
+test("a picture on a card opens over the screen, is pinched, and closes without opening the card", async () => {
+  const { phone, page, canvasId, cardIds } = await phoneWith("The moon.");
+  const buffer = await page.screenshot();
+  const message = { canvasId, parentId: cardIds[0] ?? null, providerId: openAiProviderId, model: "gpt-6-luna" };
+  await phone.ask({ ...message, content: "And this?", files: [{ name: "bay.png", mimeType: "image/png", buffer }] });
+  await phone.restart();
+
+  const chip = page.locator(".turn-node").getByRole("button", { name: "Open attachment bay.png" });
+  const viewer = page.getByRole("dialog", { name: "Image preview" });
+  const pictureWidth = async () => (await viewer.locator("img").boundingBox())?.width;
+  await chip.locator("img").waitFor();
+  await chip.tap();
+  await expect.poll(pictureWidth).toBe(390);
+
+  const canvasView = await page.locator(".react-flow__viewport").getAttribute("style");
+  const fingers = await Fingers.on(page);
+  await fingers.down({ x: 195, y: 380 }, { x: 195, y: 460 });
+  await fingers.moveBy({ x: 0, y: -80 }, { x: 0, y: 80 });
+  await fingers.up();
+  await expect.poll(pictureWidth).toBeCloseTo(3 * 390);
+  await page.touchscreen.tap(195, 422);
+  await viewer.waitFor({ state: "detached" });
+
+  await chip.press("Enter");
+  await viewer.waitFor();
+  await page.keyboard.press("Escape");
+  await viewer.waitFor({ state: "detached" });
+  expect(await page.locator(":focus").getAttribute("aria-label")).toBe("Open attachment bay.png");
+  expect(await page.locator(".react-flow__viewport").getAttribute("style")).toBe(canvasView);
+  expect(await page.locator(".node-detail").isVisible()).toBe(false);
+});
