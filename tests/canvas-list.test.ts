@@ -139,8 +139,13 @@ test("a sign-in that was turned down and a backend that fails are told, and both
   await user.press("Refresh allowance");
   await user.sees("Usage unavailable. Refresh to retry.");
   await user.openAccounts(email);
+  const signOut = user.list.getByRole("button", { name: "Sign out of this account" });
+  await signOut.hover();
+  const place = await signOut.boundingBox();
   await user.press("Sync now");
   await expect.poll(() => outcome.textContent()).toContain("The ferry is aground");
+  // Whoever tries again at once must not sign out by it.
+  expect(await signOut.boundingBox()).toEqual(place);
   await phone.page.keyboard.press("Escape");
   await user.list.getByText("Sync error · View details").click();
   await user.list.getByText("The ferry is aground").waitFor();

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { SyncRunResult } from "#engine/backend/sync/sync-engine.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { AccountMenu } from "./account-menu.tsx";
-import { idleSync, installScriptedEngine, pass } from "./testing/scripted-engine.ts";
+import { idleSync, installScriptedEngine, pass, signedIn } from "./testing/scripted-engine.ts";
 
 let engine: ReturnType<typeof installScriptedEngine>;
 beforeEach(() => {
@@ -104,6 +104,23 @@ test("no sync is offered before its state is known, and a late first answer does
   first.resolve(idleSync);
   await pass();
   expect(button("Syncing…").disabled).toBe(true);
+});
+
+test("a sync is offered when its state cannot be read", async () => {
+  engine.sync.status.mockRejectedValue(new Error("Busy"));
+  await openPopup();
+  expect(button("Sync now").disabled).toBe(false);
+});
+
+test("readings do not pile up behind one that hangs, and the last sees what changed meanwhile", async () => {
+  const hanging = Promise.withResolvers<typeof signedIn>();
+  engine.auth.status.mockReturnValueOnce(hanging.promise);
+  await openPopup();
+  for (const syncing of [true, false, true, false]) await engine.emit("syncStatus", { ...idleSync, syncing });
+  engine.auth.accounts.mockResolvedValue([{ userId: "mei", email: "mei@example.com", active: true }]);
+  hanging.resolve(signedIn);
+  await pass();
+  expect([engine.auth.status.mock.calls.length, screen.queryByText("lin")]).toEqual([2, null]);
 });
 
 test("without a network the account is still shown, and the complaint ends with the failure", async () => {

@@ -4,11 +4,12 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
 import { AccountAvatar } from "./account-avatar.tsx";
 import { AccountPopup } from "./account-popup.tsx";
-import { AllowancePanel } from "./allowance-panel.tsx";
+import { AllowancePanel } from "./allowance/allowance-panel.tsx";
 import { useAccountActions } from "./use-account-actions.ts";
 import { useDeviceAccounts, useRepeatedRefresh } from "./use-device-accounts.ts";
 import { useSyncStatus } from "./use-sync-status.ts";
 import "./account-menu.css";
+import "./held-back.css";
 
 interface AccountMenuProps {
   /** Whether the list that holds it is on screen. The popup goes with the list. */
@@ -32,6 +33,7 @@ export const AccountMenu = ({ visible }: AccountMenuProps) => {
   useOutsidePress([area], () => setOpen(false));
 
   const active = accounts?.find((account) => account.active);
+  const reading = !accounts && !device.failure;
   const label = (): string => {
     if (active) return active.email || t("当前账号", "Current account");
     if (restoring) return t("恢复登录中…", "Restoring sign-in…");
@@ -49,11 +51,11 @@ export const AccountMenu = ({ visible }: AccountMenuProps) => {
       }}
     >
       {active && <AllowancePanel key={active.userId} userId={active.userId} />}
-      {!accounts && !device.failure && <div className="allowance-place" />}
+      {reading && <div className="allowance-place" />}
       <div className="account-anchor">
         <button
           type="button"
-          className="account-button"
+          className={reading ? "account-button held-back" : "account-button"}
           ref={button}
           aria-haspopup="dialog"
           aria-expanded={open}
@@ -76,7 +78,7 @@ export const AccountMenu = ({ visible }: AccountMenuProps) => {
           <AccountPopup
             device={device}
             actions={actions}
-            syncing={syncStatus?.syncing}
+            syncing={syncStatus === null ? false : syncStatus?.syncing}
             onClose={() => {
               setOpen(false);
               button.current?.focus();

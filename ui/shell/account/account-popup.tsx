@@ -84,7 +84,7 @@ export const AccountPopup = ({ device, actions, syncing, onClose }: AccountPopup
         </>
       )}
       {/* Always there, since a screen reader tells only of changes to a region that it knows. */}
-      <p className="account-note" role="status">
+      <p className="account-outcome" role="status">
         {busy === "switch" ? t("正在打开账号…", "Opening account…") : message && translateSyncError(message)}
       </p>
     </div>

@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import type { AuthStatus } from "#engine/backend/session/auth-service.ts";
 import type { AccountSummary } from "#engine/backend/session/session-manager.ts";
 import { pickText } from "#engine/language/language-store.ts";
+import { createSerialQueue } from "#engine/shared/async.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 
 export interface DeviceAccounts {
@@ -20,7 +21,7 @@ export const useDeviceAccounts = (): DeviceAccounts => {
   const [status, setStatus] = useState<AuthStatus | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
 
-  const refresh = useCallback(async () => {
+  const read = async (): Promise<void> => {
     try {
       // The accounts first: they are known without a network, which the status needs.
       setAccounts(await api.auth.accounts());
@@ -29,7 +30,8 @@ export const useDeviceAccounts = (): DeviceAccounts => {
     } catch (error) {
       setFailure(messageOf(error) || pickText("无法读取登录状态", "Unable to read sign-in status"));
     }
-  }, []);
+  };
+  const [refresh] = useState(() => withoutBacklog(read));
 
   useEffect(() => {
     void refresh();
@@ -40,6 +42,22 @@ export const useDeviceAccounts = (): DeviceAccounts => {
   }, [refresh]);
 
   return { accounts, status, failure, refresh };
+};
+
+/**
+ * All who ask during one reading share the next. On a network that hangs each takes many seconds, and a switch or a
+ * sign-out would wait in the engine's queue behind every one of them.
+ */
+const withoutBacklog = (read: () => Promise<void>): (() => Promise<void>) => {
+  const queue = createSerialQueue();
+  let next: Promise<void> | null = null;
+  return () => {
+    next ??= queue(() => {
+      next = null;
+      return read();
+    });
+    return next;
+  };
 };
 
 const pollDelayMs = 1_500;

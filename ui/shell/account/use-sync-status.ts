@@ -1,16 +1,13 @@
 import { useEffect, useState } from "react";
 import type { SyncStatus } from "#engine/backend/sync/sync-status.ts";
 
-/** How the sync of the account on screen stands; null until the engine has said. */
-export const useSyncStatus = (): SyncStatus | null => {
-  const [status, setStatus] = useState<SyncStatus | null>(null);
+/** How the sync of the account on screen stands; undefined until the engine has said, null when it could not. */
+export const useSyncStatus = (): SyncStatus | null | undefined => {
+  const [status, setStatus] = useState<SyncStatus | null>();
   useEffect(() => {
-    api.sync.status().then(
-      // An event that came meanwhile is newer.
-      (first) => setStatus((known) => known ?? first),
-      // Only a change of account makes this fail, and that takes the view away.
-      () => undefined,
-    );
+    // An event that came meanwhile is newer.
+    const takeFirst = (first: SyncStatus | null): void => setStatus((known) => known ?? first);
+    api.sync.status().then(takeFirst, () => takeFirst(null));
     return api.events.onSyncStatus(setStatus);
   }, []);
   return status;

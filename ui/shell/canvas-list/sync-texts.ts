@@ -4,7 +4,7 @@ import { translateSyncError } from "#engine/language/translate-agent-message.ts"
 import { formatRelativeTime, syncPendingReasonText } from "#ui/shared/text-formats.ts";
 
 /** The state of the sync in a few words: the worst that there is to say. */
-export const syncLabel = (status: SyncStatus | null): string => {
+export const syncLabel = (status: SyncStatus | null | undefined): string => {
   if (status?.error)
     return status.syncing ? pickText("正在重试同步…", "Retrying sync…") : pickText("同步出错", "Sync error");
   if (status?.pendingReason) return pickText("等待继续同步", "Sync pending");

@@ -2,8 +2,8 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
+import { installScriptedEngine, meisBudget, pass } from "../testing/scripted-engine.ts";
 import { AllowancePanel } from "./allowance-panel.tsx";
-import { installScriptedEngine, meisBudget, pass } from "./testing/scripted-engine.ts";
 
 let engine: ReturnType<typeof installScriptedEngine>;
 beforeEach(() => {
