@@ -110,6 +110,20 @@ test("a damaged attachment leads to its card, or says that the card is gone", as
   });
 });
 
+test("a jump that fails after the list has gone is told in the banner", async () => {
+  const issue = { file: "f", name: "map.png", canvasId: "ferry", canvasTitle: "", nodeId: "gone", message: "Lost" };
+  const sidebar = await show();
+  await engine.emit("syncStatus", { ...idleSync, warning: "Torn", attachmentIssues: [issue] });
+  fireEvent.click(screen.getByText("Lost"));
+  await pass();
+  expect(appStore.getState().banner).toBeNull();
+
+  fireEvent.click(screen.getByText("Lost"));
+  sidebar.setAttribute("inert", "");
+  await pass();
+  expect(appStore.getState().banner).toMatch(/^Cannot open this message/);
+});
+
 test("a swipe to the left closes the drawer without opening what lay under the finger", async () => {
   await show();
   const name = screen.getByText("Ferry");

@@ -2,6 +2,8 @@ import { useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { AttachmentIssue } from "#engine/shared/event-hub.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { setBanner } from "#ui/store/app-store.ts";
+import { storeSession } from "#ui/store/store-session.ts";
 import { useSyncStatus } from "../account/use-sync-status.ts";
 import { openCard } from "../cards/open-card.ts";
 import { syncDetails, syncLabel } from "./sync-texts.ts";
@@ -50,12 +52,20 @@ const AttachmentIssues = ({
 }: SyncStatusLineProps & { readonly issues: readonly AttachmentIssue[] }) => {
   const { t } = useLanguage();
   const [jump, setJump] = useState<"running" | "failed" | null>(null);
+  const failure = t(
+    "无法打开该消息，可能已被删除，请同步后重试。",
+    "Cannot open this message. It may have been deleted; sync and retry.",
+  );
 
-  const jumpTo = async (issue: AttachmentIssue): Promise<void> => {
+  const jumpTo = async (issue: AttachmentIssue, button: HTMLElement): Promise<void> => {
+    const session = storeSession();
     setJump("running");
     const opened = await openCard(issue).catch(() => false);
+    if (session.ended) return;
     setJump(opened ? null : "failed");
     if (opened) onOpenCard();
+    // A canvas that opens without a selected card puts the list away, and the alert with it.
+    else if (!button.isConnected || button.closest("[inert]")) setBanner(failure);
   };
 
   return (
@@ -66,7 +76,7 @@ const AttachmentIssues = ({
             key={`${issue.nodeId}/${issue.file}`}
             type="button"
             disabled={jump === "running"}
-            onClick={() => jumpTo(issue)}
+            onClick={({ currentTarget }) => jumpTo(issue, currentTarget)}
           >
             <b className="one-line">
               {issue.name} · {issue.canvasTitle || t("未命名画布", "Untitled canvas")}
@@ -76,14 +86,7 @@ const AttachmentIssues = ({
           </button>
         ))}
       </div>
-      {jump === "failed" && (
-        <p role="alert">
-          {t(
-            "无法打开该消息，可能已被删除，请同步后重试。",
-            "Cannot open this message. It may have been deleted; sync and retry.",
-          )}
-        </p>
-      )}
+      {jump === "failed" && <p role="alert">{failure}</p>}
     </>
   );
 };
