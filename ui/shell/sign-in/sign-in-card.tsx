@@ -8,6 +8,7 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AppLogo } from "#ui/shared/icons/app-logo.tsx";
 import { AccountAvatar } from "../account/account-avatar.tsx";
 import { type AccountActions, useAccountActions } from "../account/use-account-actions.ts";
+import "../account/held-back.css";
 import "./sign-in-card.css";
 
 export interface SignInCardProps {
@@ -30,13 +31,13 @@ export const SignInCard = ({ status, error, authMessage, onRefresh }: SignInCard
   const feedback = error || actions.message || authMessage;
 
   return (
-    <main className="sign-in-card">
+    <main className={savedAccounts ? "sign-in-card" : "sign-in-card held-back"}>
       <div className="sign-in-welcome">
         <AppLogo />
         <h1>{t("下一个想法，从这里开始", "Your next idea starts here")}</h1>
         <p>{t("登录后，打开属于你的画布。", "Sign in to open your workspace.")}</p>
       </div>
-      {savedAccounts.length > 0 && (
+      {savedAccounts && savedAccounts.length > 0 && (
         <SavedAccounts accounts={savedAccounts} disabled={actions.occupied || restoring} onChoose={actions.switchTo} />
       )}
       <p className="sign-in-methods">
@@ -80,9 +81,9 @@ export const SignInCard = ({ status, error, authMessage, onRefresh }: SignInCard
   );
 };
 
-/** Those that are signed in on this device but not on screen. */
+/** Those that are signed in on this device but not on screen; null until they have been read. */
 const useSavedAccounts = (status: AuthStatus | null, onFailure: (message: string) => void) => {
-  const [accounts, setAccounts] = useState<readonly AccountSummary[]>([]);
+  const [accounts, setAccounts] = useState<readonly AccountSummary[] | null>(null);
   const fail = useEffectEvent((error: unknown) => onFailure(messageOf(error)));
   // biome-ignore lint/correctness/useExhaustiveDependencies: these two tell when the list may have changed
   useEffect(() => {
