@@ -33,5 +33,9 @@ export const answerTree = (reading: Reading): AnswerTree => {
 
   const order = new Set([...pieces.flatMap(({ calls }) => calls), ...notes.keys()]);
   const footnotes = [...order].flatMap((identifier) => notes.get(identifier) ?? []);
-  return { blocks, links, footnotes, unreadLength: reading.last ? 0 : reading.text.length - nextSeam(reading).start };
+  const unreadLength = reading.last ? 0 : reading.text.length - nextSeam(reading).start;
+  return { blocks, unreadLength, ...(links.size + notes.size > 0 ? { links, footnotes } : noReferences) };
 };
+
+/** Most answers have none. New empty ones for each word would send the views searching for whoever uses them. */
+const noReferences: Pick<AnswerTree, "links" | "footnotes"> = { links: new Map(), footnotes: [] };

@@ -2,6 +2,7 @@ import { useId, useMemo } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { parseMarkdown } from "../parsing/parse-markdown.ts";
 import { CardPreviewContext, type References, ReferencesContext } from "./answer-context.ts";
+import { runsOf } from "./block-runs.tsx";
 import { blocksOf } from "./markdown-blocks.tsx";
 import { FootnoteJump } from "./markdown-links.tsx";
 import { useAnswerTree } from "./use-answer-tree.ts";
@@ -22,7 +23,7 @@ export const TypesetAnswer = ({ text, cardPreview }: TypesetAnswerProps) => {
   return (
     <CardPreviewContext value={cardPreview}>
       <ReferencesContext value={references}>
-        {blocksOf(blocks)}
+        {runsOf(blocks)}
         {unreadLength > 0 && (
           <div
             className="markdown-unread"

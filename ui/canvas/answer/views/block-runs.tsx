@@ -1,0 +1,60 @@
+// biome-ignore-all lint/suspicious/noArrayIndexKey: an answer grows at its end, so a run's place is its identity
+import type { RootContent } from "mdast";
+import { memo, type ReactNode } from "react";
+import { shallow } from "zustand/shallow";
+import { afterTwoFrames } from "#ui/shared/frame-delay.ts";
+import { blocksOf } from "./markdown-blocks.tsx";
+
+const blocksPerRun = 10;
+/** Margins do not merge from one run into the next, so a run begins with a block that has none above it. */
+const opensRun: ReadonlySet<RootContent["type"]> = new Set(["paragraph", "list", "table", "blockquote"]);
+
+/**
+ * The blocks of an answer, some at a time in boxes of their own. The page lays out and paints such a box as one, so a
+ * word at the end of a long answer, or a key in the composer, costs no more than with a short one.
+ */
+export const runsOf = (blocks: readonly RootContent[]): ReactNode => {
+  const runs: RootContent[][] = [];
+  for (const block of blocks) {
+    const run = runs.at(-1);
+    if (run && (run.length < blocksPerRun || !opensRun.has(block.type))) run.push(block);
+    else runs.push([block]);
+  }
+  return runs.map((run, index) => <Run key={index} blocks={run} isComplete={index < runs.length - 1} />);
+};
+
+const Run = memo(
+  ({ blocks, isComplete }: { readonly blocks: readonly RootContent[]; readonly isComplete: boolean }) => (
+    <div className="markdown-run" ref={isComplete ? restOutOfSight : null}>
+      {blocksOf(blocks)}
+    </div>
+  ),
+  (before, now) => before.isComplete === now.isComplete && shallow(before.blocks, now.blocks),
+);
+
+/**
+ * Lets the page skip a run while it is out of sight, but only with its true height: an estimate would make the text jump
+ * when the reader scrolls up. So it is measured first, and again whenever its lines get another length.
+ */
+const restOutOfSight = (run: HTMLElement): (() => void) => {
+  let width: number | undefined;
+  let cancelStep = (): void => {};
+  const wake = (): void => run.removeAttribute("data-resting");
+  const rest = (): void => run.setAttribute("data-resting", "");
+  const sizes = new ResizeObserver(([entry]) => {
+    if (entry?.contentRect.width === width) return;
+    width = entry?.contentRect.width;
+    cancelStep();
+    // Not at once: a size that changes while sizes are being told is an error.
+    cancelStep = afterTwoFrames(() => {
+      wake();
+      cancelStep = afterTwoFrames(rest);
+    });
+  });
+  sizes.observe(run);
+  return () => {
+    sizes.disconnect();
+    cancelStep();
+    wake();
+  };
+};
