@@ -121,6 +121,15 @@ const sitDown = async (screen: "phone" | "wide") => {
       await status.and(page.locator("[data-tone]")).waitFor();
       return await status.innerText();
     },
+    chooseProvider: async (name: string) => {
+      await press(page.getByRole("combobox", { name: "Model provider" }));
+      // The user's own come after the built-in ones of the same name.
+      await press(page.getByRole("option", { name, exact: true }).last());
+    },
+    send: async (message: string) => {
+      await page.getByPlaceholder("Type a message…").fill(message);
+      await press(page.locator(".composer-shell").getByRole("button", { name: "Send", exact: true }));
+    },
   };
 };
 
@@ -155,7 +164,8 @@ const vendors: Readonly<Record<"phone" | "wide", readonly Vendor[]>> = {
 test.each(["phone", "wide"] as const)(
   "on a %s screen, vendors are added, tested, chosen, and answer",
   async (screen) => {
-    const { phone, page, panel, editor, press, button, openSettings, testConnection } = await sitDown(screen);
+    const { phone, page, panel, editor, press, button, openSettings, testConnection, chooseProvider, send } =
+      await sitDown(screen);
     await openSettings();
     for (const { preset, fields = {} } of vendors[screen]) {
       await press(button("+ Add"));
@@ -175,11 +185,8 @@ test.each(["phone", "wide"] as const)(
     await press(panel.getByRole("button", { name: "Close" }));
 
     for (const { preset, name, host } of vendors[screen]) {
-      await press(page.getByRole("combobox", { name: "Model provider" }));
-      // The user's own come after the built-in ones of the same name.
-      await press(page.getByRole("option", { name, exact: true }).last());
-      await page.getByPlaceholder("Type a message…").fill(`Repeat after me: ahoy ${preset}`);
-      await press(page.locator(".composer-shell").getByRole("button", { name: "Send", exact: true }));
+      await chooseProvider(name);
+      await send(`Repeat after me: ahoy ${preset}`);
       await page.locator(".node-detail .markdown-body", { hasText: new RegExp(`^ahoy ${preset}`, "i") }).waitFor();
       const asked = world.network.faults.received({ host, method: "POST" }).at(-1);
       expect(JSON.stringify(asked?.headers)).toContain(`sk-secret-${preset}`);
@@ -187,26 +194,37 @@ test.each(["phone", "wide"] as const)(
   },
 );
 
-test("a wrong key and a silent provider are told in words, and the back button closes one thing at a time", async () => {
-  const { phone, page, panel, editor, press, button, openSettings, testConnection } = await sitDown("phone");
-  const sentence = /^The model request failed\. Check your internet connection.*API key/;
-  await openSettings();
-  await press(button("+ Add"));
-  await editor.getByLabel("API Key").fill("wrong");
-  expect(await testConnection()).toMatch(sentence);
-  expect(await phone.accessibilityFaults()).toEqual([]);
-
-  world.network.faults.add({ match: { host: "models", path: "/silent/" }, drop: "before" });
-  await editor.getByLabel("Base URL").fill("https://models.mossferry.test/silent/v1");
-  await editor.getByLabel("API Key").fill("sk-right");
-  expect(await testConnection()).toMatch(sentence);
-  expect(world.network.faults.received({ path: "/silent/" })).not.toEqual([]);
-
-  for (const closed of [editor, panel]) {
+test("a failed card leads to the connection test, which tells a wrong key from an unreachable provider", async () => {
+  const { phone, page, panel, editor, press, button, openSettings, testConnection, chooseProvider, send } =
+    await sitDown("phone");
+  const pressBack = async (closed: Locator) => {
     expect(await closed.isVisible()).toBe(true);
     await page.evaluate(() => window.emulatedPhone.pressBack());
     await closed.waitFor({ state: "detached" });
-  }
+  };
+  await openSettings();
+  await panel.getByLabel("System prompt").fill("Talk like a pirate.");
+  await press(panel.locator(".system-prompt").getByRole("button"));
+  await press(button("+ Add"));
+  world.network.faults.add({ match: { host: "models", path: "/gone/" }, drop: "before" });
+  await editor.getByLabel("Name").fill("Work");
+  await editor.getByLabel("Base URL").fill("https://models.mossferry.test/gone/v1");
+  await editor.getByLabel("API Key").fill("sk-right");
+  expect(await testConnection()).toMatch(/^The model request failed\..*\sThe provider could not be reached/);
+
+  await editor.getByLabel("Base URL").fill("");
+  await editor.getByLabel("API Key").fill("wrong");
+  expect(await testConnection()).toContain("The API key was not accepted");
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await pressBack(editor);
+  expect(await panel.locator("li:focus-within").innerText()).toMatch(/^Work/);
+  await pressBack(panel);
+
+  await chooseProvider("Work");
+  await send("Who goes there?");
+  expect(await page.locator(".node-detail").getByRole("alert").innerText()).toContain("edit “Work” in Settings");
+  const asked = world.network.faults.received({ host: "api.openai.com" }).filter(({ body }) => body.includes("goes"));
+  expect(asked[0]?.body).toContain("Talk like a pirate.");
 });
 
 test.each(["phone", "wide"] as const)("on a %s screen, language and theme change at once and stay", async (screen) => {

@@ -8,14 +8,15 @@ export const translateTurnFailure = (text: string, language: Language): string =
   language === "en" ? failures.reduce((result, [chinese, english]) => result.replace(chinese, english), text) : text;
 
 const failures: readonly (readonly [chinese: string | RegExp, english: string])[] = [
-  [
-    genericModelErrorMessage,
-    "The model request failed. Check your internet connection, and the provider, base URL, API key and model ID.",
-  ],
+  [genericModelErrorMessage, "The model request failed. Check provider, Base URL, API key, model ID and network."],
   ["模型连接在返回结果前意外结束", "The connection to the model ended before it had answered."],
   [
     "当前设备或网络无法读取深度思考流，请关闭深度思考后重试",
     "Reasoning cannot be received on this device or network. Turn reasoning off and try again.",
+  ],
+  [
+    "登录连接准备超时，请检查网络后重试",
+    "Your account could not be reached in time. Check your connection and try again.",
   ],
   ["使用内置模型前请先登录 Mossferry 账号", "Sign in to Mossferry to use the built-in models."],
   [
@@ -37,6 +38,8 @@ const failures: readonly (readonly [chinese: string | RegExp, english: string])[
   ],
   ["父节点不存在或不属于当前画布", "The card that this message answers is no longer on this canvas."],
   ["该方框正在等待删除，请先撤销或完成删除", "This card is about to be deleted. Undo or finish the deletion first."],
+  ["存储空间不足，附件未保存", "There is not enough storage on this device for the attachments."],
+  [/无法打开附件存储|附件数据库操作失败/, "The attachments on this device cannot be read or saved."],
   ["本次附件合计超过移动端 16MB 限制", "The attachments of this message exceed 16 MB in total."],
   [
     /^附件“(.+)”尚未同步到此设备，请联网同步后重试$/,

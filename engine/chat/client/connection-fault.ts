@@ -4,6 +4,7 @@ import type { ConnectionFault } from "./model-turn.ts";
 
 /** What kind of failure a connection test has met. A kind and no more: the vendor's own words may repeat the key. */
 export const connectionFault = (failure: unknown, apiKey: string | undefined): ConnectionFault => {
+  if (failure instanceof DOMException && failure.name === "TimeoutError") return "silent";
   // The client library tries again by itself, and then wraps what it met.
   const error = (isPlainObject(failure) && failure.lastError) || failure;
   const status = errorStatus(error);

@@ -79,7 +79,9 @@ describe.each(vendors)("%s", (_, provider, modelId) => {
   test("a stream may be split anywhere, even within a character", async () => {
     const whole = await hear(client, request);
     expect(whole.ends).toEqual(["done"]);
-    for (const size of [1, 7]) expect(await hear(clientOver(inPieces(size)), request)).toEqual(whole);
+    // How many pieces are joined on their way depends on the clock.
+    const same = { ...whole, deltas: expect.any(Number) };
+    for (const size of [1, 7]) expect(await hear(clientOver(inPieces(size)), request)).toEqual(same);
   });
 
   test("an answer that breaks off is never taken for a whole one", async () => {
@@ -207,7 +209,7 @@ test("a busy vendor is asked again for an answer in one piece, as it wishes", as
 });
 
 test("a call in one piece ends with a stop or a long silence, though the phone's bridge heeds no signal", async () => {
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "setTimeout", "clearTimeout"] });
   const send = vi.fn(() => new Promise<Response>(() => undefined));
   vi.stubGlobal("fetch", send);
   const stop = new AbortController();
@@ -216,9 +218,10 @@ test("a call in one piece ends with a stop or a long silence, though the phone's
   await expect.poll(() => send.mock.calls.length, { timeout: 4_000 }).toBe(3);
   stop.abort();
   await expect(stopped).rejects.toMatchObject({ name: "AbortError" });
-  vi.advanceTimersByTime(16 * minute);
+  vi.advanceTimersByTime(minute);
+  expect(await tested).toMatchObject({ ok: false, fault: "silent" });
+  vi.advanceTimersByTime(15 * minute);
   await expect(stalled).rejects.toThrow(genericModelErrorMessage);
-  expect((await tested).ok).toBe(false);
   expect(send).toHaveBeenCalledTimes(3);
 });
 

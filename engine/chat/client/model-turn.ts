@@ -62,7 +62,8 @@ export interface ConnectionTest {
   readonly fault?: ConnectionFault;
 }
 
-export type ConnectionFault = "no-key" | "key" | "forbidden" | "limit" | "model" | "not-found" | "down" | "unreachable";
+export type ConnectionFault =
+  "no-key" | "key" | "forbidden" | "limit" | "model" | "not-found" | "down" | "unreachable" | "silent";
 
 export interface ChatMessage {
   readonly role: "system" | "user" | "assistant";

@@ -2,6 +2,7 @@ import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
 import { isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
+import { withTimeout } from "#engine/shared/async.ts";
 import { modelCandidates, tryCandidates } from "./candidates.ts";
 import { connectionFault } from "./connection-fault.ts";
 import { createProviderModel, NoWebSearchError } from "./library/provider-model.ts";
@@ -39,6 +40,9 @@ export const generatePromptText = async (http: WebViewHttp, { prompt, ...request
   return text;
 };
 
+/** Somebody watches a test, and a wrong address on a local network may never answer. */
+const longestTest = 60_000;
+
 /** Whether one of the model's candidates answers at all. */
 export const testProviderConnection = async (
   http: WebViewHttp,
@@ -48,13 +52,13 @@ export const testProviderConnection = async (
   try {
     const { generateWithArkThinking } = await import("./library/model-run.ts");
     const messages = [{ role: "user", content: 'Reply with "ok".' }] as const;
-    await untilStalled((abortSignal) => {
+    await withTimeout((abortSignal) => {
       const attempt = async (candidate: string): Promise<void> => {
         const model = await createProviderModel(http, provider, candidate);
         await generateWithArkThinking(provider, { model, messages, abortSignal, maxOutputTokens: 16 }, "off");
       };
       return tryCandidates(modelCandidates(provider, modelId), attempt, { signal: abortSignal });
-    });
+    }, longestTest);
     return { ok: true, message: "连接成功" };
   } catch (error) {
     return { ok: false, message: genericModelErrorMessage, fault: connectionFault(error, provider.apiKey) };

@@ -31,4 +31,8 @@ const adviceFor = (model: string): Record<ConnectionFault, readonly [chinese: st
     "无法连接到服务商。请检查网络和 Base URL。",
     "The provider could not be reached. Check your connection and the Base URL.",
   ],
+  silent: [
+    "服务商长时间没有回应。请检查 Base URL，或稍后再试。",
+    "The provider did not answer in time. Check the Base URL, or try again later.",
+  ],
 });

@@ -11,7 +11,8 @@ import "./provider-editor.css";
 
 interface ProviderEditorProps {
   readonly firstForm: ProviderForm;
-  readonly onClosed: () => void;
+  /** Without an id when nothing was ever saved. */
+  readonly onClosed: (providerId: string | undefined) => void;
 }
 
 /** Makes or changes one of the user's own providers. */
@@ -21,7 +22,7 @@ export const ProviderEditor = ({ firstForm, onClosed }: ProviderEditorProps) => 
   const dialog = useRef<HTMLDialogElement>(null);
   const { form, work, status, change, saveProviderForm } = useProviderEditor(firstForm);
 
-  // A test does not hold the user: all is saved by then, and a silent provider may take minutes.
+  // A test does not hold the user: all is saved by then, and a silent provider takes a minute.
   const close = (): void => {
     if (work !== "saving") dialog.current?.close();
   };
@@ -36,7 +37,7 @@ export const ProviderEditor = ({ firstForm, onClosed }: ProviderEditorProps) => 
       className="provider-editor"
       aria-labelledby={titleId}
       onCancel={(event) => work === "saving" && event.preventDefault()}
-      onClose={onClosed}
+      onClose={() => onClosed(form.id)}
     >
       <TitleBar
         id={titleId}

@@ -27,6 +27,12 @@ export const ProviderSection = () => {
     setOpened(form);
   };
 
+  const returnFromEditor = (providerId: string | undefined): void => {
+    setOpened(null);
+    // A new provider stands below all the built-in ones, where nobody would see that it has come.
+    if (providerId) document.getElementById(editButtonId(providerId))?.focus();
+  };
+
   const refresh = async (): Promise<void> => {
     setRefreshing(true);
     setStatus("");
@@ -63,7 +69,7 @@ export const ProviderSection = () => {
           ))}
         </ul>
       )}
-      {opened && <ProviderEditor firstForm={opened} onClosed={() => setOpened(null)} />}
+      {opened && <ProviderEditor firstForm={opened} onClosed={returnFromEditor} />}
     </>
   );
 };
@@ -75,6 +81,8 @@ const refreshedText = (): string =>
   );
 
 const failureText = (error: unknown): string => `✗ ${translateSyncError(messageOf(error))}`;
+
+const editButtonId = (providerId: string): string => `edit-provider-${providerId}`;
 
 const ProviderRow = ({ provider, onEdit }: { readonly provider: Provider; readonly onEdit: () => void }) => {
   const { t, language } = useLanguage();
@@ -97,7 +105,13 @@ const ProviderRow = ({ provider, onEdit }: { readonly provider: Provider; readon
       </div>
       {!provider.managed && (
         <>
-          <button type="button" className="button" aria-describedby={nameId} onClick={onEdit}>
+          <button
+            id={editButtonId(provider.id)}
+            type="button"
+            className="button"
+            aria-describedby={nameId}
+            onClick={onEdit}
+          >
             {t("编辑", "Edit")}
           </button>
           <button type="button" className="button" aria-describedby={nameId} onClick={() => askToDelete(provider)}>
