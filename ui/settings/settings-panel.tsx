@@ -1,8 +1,8 @@
 import { type MouseEvent, useId, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useEscape } from "#ui/shared/use-escape.ts";
 import { setSettingsOpen } from "#ui/store/app-store.ts";
 import { TitleBar } from "./controls/title-bar.tsx";
-import { useEscape } from "./controls/use-escape.ts";
 import { AppearanceSection } from "./sections/appearance-section.tsx";
 import { ChatSection } from "./sections/chat-section.tsx";
 import { GlobalSection } from "./sections/global-section.tsx";

@@ -1,8 +1,8 @@
 import { type PointerEvent, type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
+import { useEscape } from "#ui/shared/use-escape.ts";
 import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
 import { type Area, onViewportChange, safeAreaInset, visibleArea } from "#ui/shared/viewport.ts";
 import { placePopover } from "./popover-placement.ts";
-import { useEscape } from "./use-escape.ts";
 import "./help-popover.css";
 
 interface HelpPopoverProps {

@@ -1,9 +1,9 @@
 import { useId, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useBackPress } from "#ui/shared/use-back-press.ts";
+import { useEscape } from "#ui/shared/use-escape.ts";
 import { StatusLine } from "../controls/status-line.tsx";
 import { TitleBar } from "../controls/title-bar.tsx";
-import { useEscape } from "../controls/use-escape.ts";
 import { ProviderFields } from "./provider-fields.tsx";
 import type { ProviderForm } from "./provider-form.ts";
 import { useProviderEditor } from "./use-provider-editor.ts";

@@ -1,9 +1,10 @@
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { translateSyncError } from "#engine/language/translate-agent-message.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { ActionIconKind } from "#ui/shared/icons/action-icon-paths.ts";
 import { useBackPress } from "#ui/shared/use-back-press.ts";
+import { useEscape } from "#ui/shared/use-escape.ts";
 import { AccountRow } from "./account-row.tsx";
 import type { AccountActions } from "./use-account-actions.ts";
 import type { DeviceAccounts } from "./use-device-accounts.ts";
@@ -31,7 +32,9 @@ export const AccountPopup = ({ device, actions, syncing, onClose }: AccountPopup
     popup.current?.focus({ preventScroll: true });
   };
   useEffect(() => popup.current?.focus({ preventScroll: true }), []);
-  useStepBack(actionsFor === null ? onClose : closeActions);
+  const stepBack = actionsFor === null ? onClose : closeActions;
+  useBackPress(true, stepBack);
+  useEscape("over-panel", stepBack);
 
   return (
     <div
@@ -89,22 +92,6 @@ export const AccountPopup = ({ device, actions, syncing, onClose }: AccountPopup
       </p>
     </div>
   );
-};
-
-/** Escape and the phone's back button. Heard on the window: a button that gets disabled drops the focus. */
-const useStepBack = (stepBack: () => void): void => {
-  useBackPress(true, stepBack);
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== "Escape") return;
-    event.preventDefault();
-    event.stopPropagation();
-    stepBack();
-  });
-  useEffect(() => {
-    const listening = new AbortController();
-    window.addEventListener("keydown", (event) => onKey(event), { capture: true, signal: listening.signal });
-    return () => listening.abort();
-  }, []);
 };
 
 interface MenuItemProps {
