@@ -1,4 +1,4 @@
-import { pickLanguage } from "#engine/language/language-store.ts";
+import { getLanguage, pickLanguage } from "#engine/language/language-store.ts";
 import type { SessionStore } from "#engine/platform/secure-store.ts";
 import { oauthAuthorizeUrl, oauthRedirectUri, signInStartPageUrl } from "#engine/shared/build-settings.ts";
 import { messageOf } from "#engine/shared/errors.ts";
@@ -120,7 +120,7 @@ export class BrowserLogin {
       return { ok: false, message, confirmLocalDataOwnership: false };
     }
     const pending = this.#pending;
-    const { language = "zh-CN", confirmLocalDataOwnership = false } = pending ?? {};
+    const { language = getLanguage(), confirmLocalDataOwnership = false } = pending ?? {};
     if (configurationError) {
       return { ok: false, message: `账号与云同步配置不可用：${configurationError}`, confirmLocalDataOwnership };
     }

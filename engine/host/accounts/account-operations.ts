@@ -65,6 +65,8 @@ export class QueuedAccountOperations implements AccountOperations {
       }
       const { ok, message } = await this.#runAccountOperation(async () => {
         await this.#auth.switchAccount(userId);
+        // What was recorded until now is no news to the account that comes.
+        this.#auth.consumeAuthResult();
         return { ok: true, message: "Switching accounts…" };
       });
       if (!ok) throw new Error(message);
