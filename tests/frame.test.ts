@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
 import { type Device, openWorld, type Phone, type World } from "./whole-app.ts";
 
@@ -54,6 +54,8 @@ const expectOpen = (page: Page, ...names: readonly string[]) =>
     .toEqual(names);
 
 const pressBack = (page: Page) => page.evaluate(() => window.emulatedPhone.pressBack());
+const openStaleLink = (page: Page) =>
+  page.evaluate(() => window.emulatedPhone.openLink("mossferry://auth/callback?state=stale&code=stale"));
 const timesLeft = (page: Page) => page.evaluate(() => window.emulatedPhone.calls("App", "minimizeApp").length);
 
 /** A finger that comes to rest before it lifts: after a fling, the browser would take the next tap for its brake. */
@@ -91,7 +93,14 @@ test("on a phone the back button closes one thing at a time, from the top, and o
   }
   expect(await phone.accessibilityFaults()).toEqual([]);
 
-  await button(page, "Show canvas list").tap();
+  // The list is asked for while the panel is still on its way out.
+  await card(page, "first").getByText("Tides first").last().tap();
+  await expectOpen(page, "detail");
+  await button(page, "Show canvas list").evaluate((tab: HTMLElement) => {
+    document.querySelector<HTMLElement>('.node-detail [aria-label="Close"]')?.click();
+    tab.click();
+  });
+  await expectOpen(page, "list");
   await button(page, "Close canvas list").tap({ position: { x: 370, y: 100 } });
   await expectOpen(page);
   await button(page, "Show canvas list").tap();
@@ -132,7 +141,7 @@ test("in a wide window the panels are remembered, and keys answer the dialogs", 
   await expectOpen(page, "list", "detail");
 
   await page.locator(".canvas-list-card").hover();
-  await button(page, "Rename").click();
+  await button(page, "Rename").dblclick();
   await expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe("Tides");
   await page.keyboard.type("Currents\n");
   await page.locator(".canvas-list-card", { hasText: "Currents" }).waitFor();
@@ -168,8 +177,8 @@ test("deletions can be called off in the status stack, and failures stand there 
   await remove("second");
   await expect.poll(() => rows.allTextContents()).toEqual(["1 card pending deletion · Undo within 30 secondsUndo"]);
 
-  await page.evaluate(() => window.emulatedPhone.openLink("mossferry://auth/callback?state=stale&code=stale"));
-  await rows.and(page.getByRole("alert")).waitFor();
+  await openStaleLink(page);
+  await rows.and(page.getByRole("alert")).getByText("This sign-in request has expired.").waitFor();
   expect(await phone.accessibilityFaults()).toEqual([]);
   await button(page, "Dismiss message").click();
   await rows.getByRole("button", { name: "Undo" }).click();
@@ -202,6 +211,8 @@ test("an account comes on screen whole, in its own theme and language, with noth
   await card(page, "Tides second").getByRole("button", { name: "Delete this card" }).click();
   await page.locator(".canvas-list-card").hover();
   await button(page, "Rename").click();
+  await openStaleLink(page);
+  await button(page, "Dismiss message").waitFor();
 
   const looks = await page.evaluateHandle(noteLooks);
   await page.evaluate((id) => api.auth.switchAccount(id), other.id);
@@ -216,4 +227,14 @@ test("an account comes on screen whole, in its own theme and language, with noth
   await card(page, "Tides second").waitFor();
   expect((await looks.jsonValue()).slice(-2)).toEqual(["mobile-bootstrap", "en dark Tides"]);
   expect(phone.printed.filter((line) => /Uncaught|rendering failed/.test(line))).toEqual([]);
+});
+
+test("a start without a network waits at the door, says why, and goes in by itself", async () => {
+  const { phone, page } = await openWorkspace("android", { screen: "phone" });
+  world.network.faults.add({ match: {}, drop: "before" });
+  onTestFinished(() => world.network.faults.clear());
+  await phone.restart();
+  await page.getByText("Unable to verify this version.").waitFor();
+  world.network.faults.clear();
+  await card(page, "first").waitFor();
 });

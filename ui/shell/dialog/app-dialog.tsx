@@ -57,6 +57,14 @@ const Question = ({ request }: { readonly request: AppDialogRequest }) => {
       onPointerDown={({ target, currentTarget }) => {
         pressedLayer.current = target === currentTarget;
       }}
+      onMouseDown={(event) => {
+        // The focus stays in the box.
+        if (event.target === event.currentTarget) event.preventDefault();
+      }}
+      onClickCapture={(event) => {
+        // The second half of a double press on whatever asked. It must not answer, least of all with "OK".
+        if (event.detail > 1) event.stopPropagation();
+      }}
       onClick={({ target, currentTarget }) => {
         if (pressedLayer.current && target === currentTarget) cancel();
       }}

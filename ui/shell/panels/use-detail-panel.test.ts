@@ -19,14 +19,14 @@ const goTo = (currentCanvasId: string, selectedNodeId: string | null): void =>
   act(() => appStore.setState({ currentCanvasId, selectedNodeId }));
 
 const openPanel = () => {
-  const onClosed = vi.fn();
+  const onClose = vi.fn();
   const rendered: string[] = [];
   const { result } = renderHook(() => {
-    const [visible, panel] = useDetailPanel(onClosed);
+    const [visible, panel] = useDetailPanel(onClose);
     rendered.push(`${appStore.getState().currentCanvasId} ${visible}`);
     return { visible, panel };
   });
-  return { panel: result.current.panel, isVisible: () => result.current.visible, onClosed, rendered };
+  return { panel: result.current.panel, isVisible: () => result.current.visible, onClose, rendered };
 };
 
 test("each canvas keeps its own choice, from its first render on and over a restart", () => {
@@ -45,7 +45,7 @@ test("each canvas keeps its own choice, from its first render on and over a rest
 });
 
 test("losing the selection closes the panel; it comes back only when it is asked for", () => {
-  const { panel, isVisible, onClosed } = openPanel();
+  const { panel, isVisible, onClose } = openPanel();
   goTo("tides", "a");
   act(panel.open);
   goTo("tides", null);
@@ -53,19 +53,19 @@ test("losing the selection closes the panel; it comes back only when it is asked
   expect(isVisible()).toBe(false);
 
   goTo("tides", null);
-  onClosed.mockClear();
+  onClose.mockClear();
   act(() => {
     appStore.setState({ selectedNodeId: "a" });
     panel.open();
   });
   expect(isVisible()).toBe(true);
-  expect(onClosed).not.toHaveBeenCalled();
+  expect(onClose).not.toHaveBeenCalled();
 });
 
 test("the panel stays while it slides out, once, and an open or another canvas calls the close off", () => {
   const callOff = vi.fn();
   const slide = vi.mocked(slideDetailOut).mockReturnValue(callOff);
-  const { panel, isVisible, onClosed } = openPanel();
+  const { panel, isVisible, onClose } = openPanel();
   goTo("tides", "a");
   act(panel.open);
   act(panel.close);
@@ -74,10 +74,11 @@ test("the panel stays while it slides out, once, and an open or another canvas c
   act(panel.open);
   act(panel.close);
   goTo("ferries", "c");
-  expect([callOff.mock.calls.length, onClosed.mock.calls.length]).toEqual([2, 0]);
+  expect([callOff.mock.calls.length, onClose.mock.calls.flat()]).toEqual([2, ["start", "start"]]);
+  onClose.mockClear();
 
   act(panel.open);
   act(panel.close);
   act(() => slide.mock.lastCall?.[0]());
-  expect([isVisible(), onClosed.mock.calls.length]).toEqual([false, 1]);
+  expect([isVisible(), onClose.mock.calls.flat()]).toEqual([false, ["start", "end"]]);
 });

@@ -15,16 +15,19 @@ export interface DetailPanel {
   readonly isWanted: () => boolean;
 }
 
+/** A close that is called off has no end. */
+type CloseListener = (moment: "start" | "end") => void;
+
 const lastChoiceKey = "mossferry.detailOpen";
 const canvasChoiceKey = (canvasId: string): string => `${lastChoiceKey}.${canvasId}`;
 
-/** Whether the panel is on screen, which each canvas remembers for itself. `onClosed` is part of every close. */
-export const useDetailPanel = (onClosed: () => void): readonly [visible: boolean, DetailPanel] => {
-  const latestOnClosed = useRef(onClosed);
+/** Whether the panel is on screen, which each canvas remembers for itself. */
+export const useDetailPanel = (onClose: CloseListener): readonly [visible: boolean, DetailPanel] => {
+  const latestOnClose = useRef(onClose);
   useLayoutEffect(() => {
-    latestOnClosed.current = onClosed;
+    latestOnClose.current = onClose;
   });
-  const [panel] = useState(() => createDetailPanel(() => latestOnClosed.current()));
+  const [panel] = useState(() => createDetailPanel((moment) => latestOnClose.current(moment)));
   useLayoutEffect(panel.followCanvases, []);
 
   // Judged after the render, so that whoever selects a card and opens the panel in one go has done both by then.
@@ -35,7 +38,7 @@ export const useDetailPanel = (onClosed: () => void): readonly [visible: boolean
   return [useStore(panel.shown) && selected, panel];
 };
 
-const createDetailPanel = (onClosed: () => void) => {
+const createDetailPanel = (onClose: CloseListener) => {
   const shown = createStore(() => opensWithCanvas(appStore.getState()));
   let hadSelection = appStore.getState().selectedNodeId !== null;
   /** Set while the panel slides out. */
@@ -49,7 +52,7 @@ const createDetailPanel = (onClosed: () => void) => {
 
   const finishClose = (): void => {
     callOffClose = null;
-    onClosed();
+    onClose("end");
     shown.setState(false);
   };
 
@@ -57,6 +60,7 @@ const createDetailPanel = (onClosed: () => void) => {
     rememberChoice(open);
     if (open) show(true);
     else if (!callOffClose) {
+      onClose("start");
       callOffClose = slideDetailOut(() => flushSync(finishClose));
       if (!callOffClose) finishClose();
     }

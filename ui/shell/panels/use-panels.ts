@@ -28,11 +28,12 @@ export const usePanels = (): Panels => {
   const [drawerOpen, setDrawerOpen] = useStoredFlag("mossferry.sidebarOpen", false);
   const [sidebarHidden, setSidebarHidden] = useStoredFlag("mossferry.sidebarHidden", screen.medium);
 
-  const [detailVisible, detail] = useDetailPanel(() => {
+  const [detailVisible, detail] = useDetailPanel((moment) => {
     // Whoever closes the panel there wants to see the canvas, and not the list in its place.
     if (!isHandheld(screen)) return;
-    setDrawerOpen(false);
-    setSidebarHidden(true);
+    // A drawer that is opened while the panel slides out must not be shut under the finger.
+    if (moment === "start") setDrawerOpen(false);
+    else setSidebarHidden(true);
   });
 
   const layout = panelLayout(screen, { drawerOpen, sidebarHidden, detailVisible, settingsOpen });
