@@ -1,6 +1,6 @@
-import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { addDictatedModel, type DictatedAnswer } from "./dictated-model.ts";
+import { Fingers, type Point } from "./fingers.ts";
 import { type Device, openWorld, type World } from "./whole-app.ts";
 
 let world: World;
@@ -69,20 +69,6 @@ const startReading = async (screen: Device["screen"], answers: readonly Dictated
       return (await view()).top;
     },
   };
-};
-
-type Point = readonly [x: number, y: number];
-
-/** A real finger, so that the browser itself scrolls. It rests before it lifts, and so flings nothing. */
-const drag = async (page: Page, [x, y]: Point, [dx, dy]: Point): Promise<void> => {
-  const session = await page.context().newCDPSession(page);
-  await session.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x, y }] });
-  for (const share of [0.2, 0.4, 0.6, 0.8, 1, 1, 1]) {
-    const touchPoints = [{ x: x + dx * share, y: y + dy * share }];
-    await session.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints });
-  }
-  await session.send("Input.dispatchTouchEvent", { type: "touchCancel", touchPoints: [] });
-  await session.detach();
 };
 
 test("by wheel and keys: an answer is followed until the reader takes over, and the place is kept", async () => {
@@ -164,15 +150,27 @@ test("by thumb: a drag takes over, a selection stays in its text, and a swipe cl
   const reader = await startReading("phone", [{ text: `Before.\n\n${wideTable}\n\nAfter.` }]);
   const { phone, page, expectFollowing, expectStaying } = reader;
   const panel = page.locator(".node-detail");
+  const fingers = await Fingers.on(page);
+  const drag = (from: Point, way: Point): Promise<void> => fingers.slide(from, way).then(() => fingers.up());
   expect(await phone.accessibilityFaults()).toEqual([]);
 
   await reader.ask("Question 2", endless);
   await reader.grown(900);
   await expectFollowing();
-  await drag(page, [200, 250], [0, 200]);
+  await drag({ x: 200, y: 250 }, { x: 0, y: 200 });
   await expectStaying();
   await page.getByRole("button", { name: "Go to bottom" }).tap();
   await expectFollowing();
+
+  // A keyboard takes the lower part of the window: the end stays in sight, and the buttons do not rise over the text.
+  const buttonsTop = async () => (await page.locator(".reading-position").boundingBox())?.y;
+  const restingTop = await buttonsTop();
+  await page.locator(".composer-shell textarea").tap();
+  await page.setViewportSize({ width: 390, height: 520 });
+  await expectFollowing();
+  expect(await buttonsTop()).toBeCloseTo(restingTop ?? 0, -1);
+  await page.setViewportSize({ width: 390, height: 844 });
+
   await page.getByRole("button", { name: "Go to top" }).tap();
   expect(await expectStaying()).toBe(0);
 
@@ -184,14 +182,14 @@ test("by thumb: a drag takes over, a selection stays in its text, and a swipe cl
   });
   const selected = () => page.evaluate(() => getSelection()?.toString().trim());
   await expect.poll(selected).toMatch(/^Before\..*After\.$/s);
-  await drag(page, [100, 180], [120, 0]);
+  await drag({ x: 100, y: 180 }, { x: 120, y: 0 });
   await page.evaluate(() => getSelection()?.removeAllRanges());
 
   const tableY = ((await panel.locator("table").boundingBox())?.y ?? 0) + 20;
-  await drag(page, [100, tableY], [120, 0]);
-  await drag(page, [100, 30], [60, 40]);
+  await drag({ x: 100, y: tableY }, { x: 120, y: 0 });
+  await drag({ x: 100, y: 30 }, { x: 60, y: 40 });
   // A swipe that had been taken would have moved the panel by now.
   expect(await panel.boundingBox()).toMatchObject({ x: 0 });
-  await drag(page, [100, 180], [60, 20]);
+  await drag({ x: 100, y: 180 }, { x: 60, y: 20 });
   await panel.waitFor({ state: "detached" });
 });

@@ -22,8 +22,6 @@ import { useSwipeToClose } from "./touch/use-swipe-to-close.ts";
 import "./card-detail-panel.css";
 
 export interface CardDetailPanelProps extends SentCardRequest {
-  /** The guide points at the canvas, and so leaves room for it wherever the window has some. */
-  readonly guideActive?: boolean;
   readonly onClose: () => void;
   /** Receives the element at the foot into which the composer renders itself. */
   readonly composerHostRef: Ref<HTMLDivElement>;
@@ -40,21 +38,19 @@ interface OpenPanelProps extends Omit<CardDetailPanelProps, keyof SentCardReques
   readonly selectInPlace: (cardId: string) => void;
 }
 
-const roomForGuideQuery = "(min-width: 768px)";
 /** A click on these says nothing about having read. */
 const notReadingSelector = ".composer-shell, [data-mark-unread], [data-onboarding-close-detail]";
 const controlSelector = `button, a, select, [role="button"], dialog, ${textFieldSelector}`;
 
-const OpenPanel = ({ shown, selectInPlace, guideActive = false, onClose, composerHostRef }: OpenPanelProps) => {
+const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef }: OpenPanelProps) => {
   const { t } = useLanguage();
   const { cardId } = shown;
   const panelRef = useRef<HTMLElement>(null);
   const scrollerRef = useRef<HTMLElement>(null);
 
   const isMobileLayout = useMediaQuery(mobileLayoutQuery);
-  const isBesideGuide = useMediaQuery(roomForGuideQuery) && guideActive;
   const [isFullScreen, setFullScreen] = useFullScreen();
-  const isOverlay = isFullScreen || (isMobileLayout && !isBesideGuide);
+  const isOverlay = isFullScreen || isMobileLayout;
   const [width, setWidth] = usePreferredWidth();
   const [fontSize, changeFontSize] = useFontSize();
 
@@ -103,12 +99,11 @@ const OpenPanel = ({ shown, selectInPlace, guideActive = false, onClose, compose
       className="node-detail"
       aria-label={t("方框详情", "Card details")}
       data-overlay={isOverlay || undefined}
-      data-beside-guide={isBesideGuide || undefined}
       style={{ "--detail-width": `${width}px` } as CSSProperties}
       onClickCapture={({ target }) => liesIn(target, notReadingSelector) || markRead(target)}
     >
-      {/* Another card or layout ends a drag, with the handle that it began on. */}
-      {!isOverlay && <ResizeHandle key={`${cardId} ${isMobileLayout}`} onResize={setWidth} />}
+      {/* Another card ends a drag, with the handle that it began on. */}
+      {!isOverlay && <ResizeHandle key={cardId} onResize={setWidth} />}
       <DetailHeader
         cardId={cardId}
         fontSize={fontSize}

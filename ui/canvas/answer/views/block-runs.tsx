@@ -36,7 +36,8 @@ const Run = memo(
  * Lets the page skip a run while it is out of sight, but only with its true height: an estimate would make the text jump
  * when the reader scrolls up. So it is measured first, and again whenever its lines get another length.
  */
-const restOutOfSight = (run: HTMLElement): (() => void) => {
+const restOutOfSight = (run: HTMLElement | null): (() => void) | undefined => {
+  if (!run) return undefined;
   let width: number | undefined;
   let cancelStep = (): void => {};
   const wake = (): void => run.removeAttribute("data-resting");

@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import { type Arrival, type CardProgress, ReadingPosition } from "./reading-position.ts";
 import { maxRememberedCards, ScrollMemory } from "./scroll-memory.ts";
 
-const streaming: CardProgress = { isStreaming: true, mediaCount: 0, isSearchingMedia: false };
+const streaming: CardProgress = { isStreaming: true, isSearchingMedia: false };
 const finished: CardProgress = { ...streaming, isStreaming: false };
 
 const storageOver = (stored: Map<string, string>) => ({
@@ -192,10 +192,10 @@ describe("a growing answer", () => {
     ["selected", 800, true],
     ["selected", 400, false],
     ["top", 800, false],
-  ])("pictures for a finished card opened by %s and scrolled by %i px", (arrival, pixels, follows) => {
+  ])("a search for pictures on a finished card opened by %s and scrolled by %i px", (arrival, pixels, follows) => {
     const panel = new Panel().open(arrival, finished);
     panel.wheel(pixels);
-    panel.position.progressed({ ...finished, mediaCount: 2 });
+    panel.position.progressed({ ...finished, isSearchingMedia: true });
     expect(panel.follows()).toBe(follows);
   });
 });

@@ -24,7 +24,6 @@ export type Arrival = "selected" | "top" | "sent";
 /** What the view has to know of the shown card. That its text grows, it learns from its own size. */
 export interface CardProgress {
   readonly isStreaming: boolean;
-  readonly mediaCount: number;
   readonly isSearchingMedia: boolean;
 }
 
@@ -97,8 +96,7 @@ export class ReadingPosition {
   progressed(progress: CardProgress): void {
     const before = this.#progress;
     this.#progress = progress;
-    const picturesCome =
-      progress.mediaCount > before.mediaCount || (progress.isSearchingMedia && !before.isSearchingMedia);
+    const picturesCome = progress.isSearchingMedia && !before.isSearchingMedia;
     const waitsAtEnd = isPinnedToBottom(this.#last) && !this.#memory.isDetached(this.#cardId);
     if (this.#hold === "stream" || (picturesCome && waitsAtEnd)) this.#hold = this.#holdAtEnd();
     if (before.isStreaming && !progress.isStreaming) this.#memory.attach(this.#cardId);

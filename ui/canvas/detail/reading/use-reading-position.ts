@@ -1,6 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { pageStorage } from "#engine/shared/page-storage.ts";
-import { responseMediaFromSources } from "#engine/store/records/response-media.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { isTextSelected } from "../../event-targets.ts";
@@ -44,9 +43,7 @@ export const useReadingPosition = (
     const sizes = new ResizeObserver(() => position.resized());
     for (const element of [scroller, ...scroller.children]) sizes.observe(element);
     const stopTracking = trackDetailUserScroll(scroller, position, { markRead, changeFontSize });
-    const stopWatching = appStore.subscribe((state, before) => {
-      if (hasProgressed(before, state, id)) position.progressed(progressOf(state, id));
-    });
+    const stopWatching = appStore.subscribe((state) => position.progressed(progressOf(state, id)));
     return () => {
       sizes.disconnect();
       stopTracking();
@@ -75,17 +72,7 @@ const viewOf = (scroller: HTMLElement, selectInPlace: (cardId: string) => void):
   },
 });
 
-const hasProgressed = (before: AppState, now: AppState, cardId: string): boolean => {
-  const [cardBefore, card] = [before.nodes.get(cardId), now.nodes.get(cardId)];
-  return (
-    cardBefore?.status !== card?.status ||
-    cardBefore?.sources !== card?.sources ||
-    before.mediaSearchStatusByNodeId !== now.mediaSearchStatusByNodeId
-  );
-};
-
 const progressOf = ({ nodes, mediaSearchStatusByNodeId }: AppState, cardId: string): CardProgress => ({
   isStreaming: nodes.get(cardId)?.status === "streaming",
-  mediaCount: responseMediaFromSources(nodes.get(cardId)?.sources).length,
   isSearchingMedia: mediaSearchStatusByNodeId.get(cardId)?.status === "searching",
 });
