@@ -5,7 +5,8 @@ import { tokenCount } from "#emulators/models/mind/language.ts";
 export const estimateCost = (slug: VendorSlug, model: string, body: string): Estimate => {
   const [input, output] = priceOf(slug, model);
   // Attached files travel as long runs of Base64 and count as a picture does, whatever their size.
-  const written = body.replace(/[A-Za-z0-9+/=_-]{2000,}/g, "x".repeat(4_000));
+  // A pattern that counts the length itself runs out of stack after a few megabytes.
+  const written = body.replace(/[A-Za-z0-9+/=_-]+/g, (run) => (run.length < 2_000 ? run : "x".repeat(4_000)));
   const asked = Number(
     /"max(?:_output|_completion)?_tokens"\s*:\s*(\d+)|"maxOutputTokens"\s*:\s*(\d+)/.exec(body)?.slice(1).find(Boolean),
   );
