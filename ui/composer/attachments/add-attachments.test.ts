@@ -10,6 +10,9 @@ import { resetAppStore } from "#ui/store/reset-app-store.ts";
 import { composerStore } from "../main/composer-store.ts";
 import { addPastedImages, importArxivPaper, pickAttachments } from "./add-attachments.ts";
 
+// This page shows no images.
+vi.mock(import("./broken-image.ts"), () => ({ isBrokenImage: async () => false }));
+
 const mebibyte = 1_048_576;
 const png = (name: string, megabytes = 0, type = "image/png") =>
   new File([pngFile(2, 2, megabytes * mebibyte)], name, { type });

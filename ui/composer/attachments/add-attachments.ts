@@ -10,6 +10,7 @@ import { appStore, openPrompt, setBanner } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { composerStore } from "../main/composer-store.ts";
+import { isBrokenImage } from "./broken-image.ts";
 import { filterAttachments, readPastedImages } from "./intake-filter.ts";
 
 /** Opens the phone's picker. A choice that comes back to another card than it was made for is dropped. */
@@ -51,7 +52,8 @@ export const addPastedImages = (images: readonly File[]): Promise<void> => {
   const add = async (): Promise<readonly string[]> => {
     const { accepted, refusals } = await readPastedImages(getPendingAttachments(key), images);
     if (session.ended) return [];
-    return [...refusals, ...admit(key, await api.attachment.prepareClipboard(accepted))];
+    const intake = await api.attachment.prepareClipboard(accepted);
+    return [...refusals, ...(await admit(key, intake))];
   };
   return prepare(() => pastes(add));
 };
@@ -69,12 +71,17 @@ const countPreparing = (change: number): void =>
   composerStore.setState(({ preparing }) => ({ preparing: Math.max(0, preparing + change) }));
 
 /** Adds what fits to the draft, and answers why the rest was not added. */
-const admit = (key: string, { files, errors }: AttachmentIntake): readonly string[] => {
+const admit = async (key: string, { files, errors }: AttachmentIntake): Promise<readonly string[]> => {
+  const session = storeSession();
   // Files of no known kind come only from the pickers for agents.
   const forChat = files.filter((file): file is PickedAttachment => file.kind !== "file");
-  const { accepted, refusals } = filterAttachments(getPendingAttachments(key), forChat);
+  const isBroken = await Promise.all(forChat.map(isBrokenImage));
+  if (session.ended) return [];
+  const sound = forChat.filter((_, index) => !isBroken[index]);
+  const damages = forChat.flatMap(({ name }, index) => (isBroken[index] ? `${name}:图片内容损坏或无法读取尺寸` : []));
+  const { accepted, refusals } = filterAttachments(getPendingAttachments(key), sound);
   if (accepted.length > 0) addPendingAttachments(accepted, key);
-  return [...errors.map((error) => translateAttachmentMessage(error, getLanguage())), ...refusals];
+  return [...[...errors, ...damages].map((error) => translateAttachmentMessage(error, getLanguage())), ...refusals];
 };
 
 const shownKey = (): string => currentDraftKey(appStore.getState());

@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { AttachmentView } from "#ui/canvas/card/parts/attachment-view.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
@@ -9,10 +10,16 @@ import "./attachments.css";
 export const AttachmentChips = () => {
   const { t } = useLanguage();
   const attachments = useAppStore((state) => pendingAttachmentsFor(state));
-  if (attachments.length === 0) return null;
+  const list = useRef<HTMLUListElement>(null);
+  const newestId = attachments.at(-1)?.id;
+  // A file that was just added is to be seen.
+  useLayoutEffect(() => {
+    if (newestId && list.current) list.current.scrollTop = list.current.scrollHeight;
+  }, [newestId]);
+  if (!newestId) return null;
   const remove = t("移除附件", "Remove attachment");
   return (
-    <ul className="composer-attachments">
+    <ul ref={list} className="composer-attachments">
       {attachments.map((attachment) => (
         <li key={attachment.id}>
           <AttachmentView attachment={attachment} thumbnail />

@@ -4,7 +4,7 @@ type Direction = "along" | "across";
 const dragSlop = 8;
 
 const emptyAreas =
-  ".composer-outer-area, .empty-canvas-hint, .empty-canvas-hint > *, .node-detail, .node-detail-header";
+  ".composer-outer-area, .empty-canvas-hint, .empty-canvas-hint > *, .node-detail, .node-detail-header, .node-detail-header > h2";
 
 /** Tells how far one finger moves up on the empty area around the composer, step by step, until the signal ends it. */
 export const watchDragsAround = (shell: HTMLElement, onDrag: (distance: number) => void, signal: AbortSignal): void => {

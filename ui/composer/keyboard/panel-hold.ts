@@ -5,6 +5,15 @@ import { scrollIntoBand } from "./visible-band.ts";
 export const holdInPanel = (shell: HTMLElement, surface: HTMLElement): ComposerHold => {
   const host = shell.closest<HTMLElement>(".node-detail-composer");
   let heightBeforeDrag: number | undefined;
+
+  /** Without one, the place follows what is in it again. */
+  const setHeight = (pixels: number | null): void => {
+    if (!host) return;
+    host.toggleAttribute("data-dragged", pixels !== null);
+    host.style.height = pixels === null ? "" : `${pixels}px`;
+    if (pixels === null) heightBeforeDrag = undefined;
+  };
+
   return {
     keepVisible: (byHand) => {
       if (!byHand) scrollIntoBand(surface);
@@ -15,12 +24,10 @@ export const holdInPanel = (shell: HTMLElement, surface: HTMLElement): ComposerH
       const { height } = host.getBoundingClientRect();
       heightBeforeDrag ??= height;
       const growth = shareOfDrag(distance, host, { up: body.offsetHeight, down: height - heightBeforeDrag });
-      if (growth !== 0) Object.assign(host.style, { maxHeight: "none", height: `${height + growth}px` });
+      setHeight(height + growth > heightBeforeDrag + 0.5 ? height + growth : null);
       host.scrollTop += distance - growth;
     },
     release: () => undefined,
-    dispose: () => {
-      if (host) Object.assign(host.style, { maxHeight: "", height: "" });
-    },
+    dispose: () => setHeight(null),
   };
 };

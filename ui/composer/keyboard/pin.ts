@@ -85,8 +85,8 @@ export const shareOfDrag = (
     ? Math.min(distance, Math.max(0, room.up))
     : -Math.min(Math.max(0, -distance - scrollTop), Math.max(0, room.down));
 
-const roomBelow = (top: number, band: Band): number =>
-  Math.max(0, band.bottom - margin - Math.max(band.top + margin, top));
+/** The shell may begin above what is seen. Counted from there, the room would cut off its field. */
+const roomBelow = (top: number, band: Band): number => Math.max(0, band.bottom - margin - top);
 
 const topOf = (element: Element): number => element.getBoundingClientRect().top;
 

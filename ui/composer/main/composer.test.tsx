@@ -6,6 +6,7 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { sampleNode, sampleProvider } from "#engine/store/testing/sample-records.ts";
+import { addPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
@@ -95,9 +96,12 @@ test("a first message that fails waits on its new canvas, and what is written du
   press();
   press();
   type("And how?");
+  const paper = { id: "paper", name: "tides.pdf", mediaType: "application/pdf", kind: "pdf", size: 1 } as const;
+  act(() => addPendingAttachments([{ ...paper, source: "memory", data: new Uint8Array(1) }]));
   await act(() => calls.release());
   expect([...appStore.getState().nodes.values()]).toMatchObject([{ userMessage: "Why?" }]);
   expect(field().value).toBe("And how?");
+  screen.getByRole("button", { name: "Open attachment tides.pdf" });
 });
 
 test.each([

@@ -49,7 +49,8 @@ const useFittedHeight = (field: RefObject<HTMLTextAreaElement | null>, text: str
     if (!enabled || !element) return;
     // Writing on at the end never needs fewer lines, and is spared the two layouts that it takes to find that out.
     const hasOnlyGrown = fittedText.current !== null && text.startsWith(fittedText.current);
-    if (!hasOnlyGrown || element.scrollHeight > element.clientHeight) fitHeight(element);
+    if (!hasOnlyGrown) fitHeight(element);
+    else if (element.scrollHeight > element.clientHeight) element.style.height = `${element.scrollHeight}px`;
     fittedText.current = text;
   }, [field, text, enabled]);
   useEffect(() => {
@@ -77,7 +78,7 @@ const fitHeight = (field: HTMLTextAreaElement): void => {
   if (!frame) return;
   // The frame holds its height meanwhile. Else the answer above would grow for a moment, and lose its reading position.
   frame.style.minHeight = `${frame.offsetHeight}px`;
-  field.style.height = "0";
-  field.style.height = `${field.scrollHeight}px`;
+  Object.assign(field.style, { height: "0", minHeight: "0" });
+  Object.assign(field.style, { height: `${field.scrollHeight}px`, minHeight: "" });
   frame.style.minHeight = "";
 };

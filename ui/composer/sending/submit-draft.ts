@@ -1,6 +1,8 @@
 import {
+  addPendingAttachments,
   currentDraftKey,
   draftKey,
+  getPendingAttachments,
   pendingAttachmentsFor,
   removePendingAttachment,
 } from "#ui/store/account/attachment-drafts.ts";
@@ -12,7 +14,7 @@ import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { chatOptionsOf } from "../chat/chat-settings.ts";
 import { canvasFactsOf, isSelectedStreaming, selectedCard } from "../main/canvas-facts.ts";
 import { composerStore } from "../main/composer-store.ts";
-import { beginDraftSubmission, draftText } from "../main/drafts.ts";
+import { beginDraftSubmission, type DraftSubmission, draftText } from "../main/drafts.ts";
 import { awaitAnswer } from "./unanswered-messages.ts";
 
 /**
@@ -43,9 +45,8 @@ export const submitDraft = async (): Promise<SendResult | null> => {
     });
     if (!sent) return null;
     submission.clear();
-    // With its first card a canvas is never shown empty again. What was written on in the meantime goes to that card.
-    if (sent.parentId === null) submission.moveTo(draftKey(sent.canvasId, sent.nodeId));
     for (const { id } of attachments) removePendingAttachment(id);
+    if (sent.parentId === null) moveToFirstCard(submission, sent);
     awaitAnswer(sent, content);
     return sent;
   } finally {
@@ -58,6 +59,16 @@ const isReady = (state: AppState, key: string): boolean => {
   const { hasCards, belongsToAgent } = canvasFactsOf(state);
   if (belongsToAgent || sendingKeys.has(key) || preparing > 0) return false;
   return !hasCards || (selectedCard(state) !== undefined && !isSelectedStreaming(state));
+};
+
+/** With its first card a canvas is never shown empty again. What was written or pasted meanwhile goes to that card. */
+const moveToFirstCard = (submission: DraftSubmission, { canvasId, nodeId }: SendResult): void => {
+  const cardKey = draftKey(canvasId, nodeId);
+  submission.moveTo(cardKey);
+  for (const attachment of getPendingAttachments(draftKey(canvasId, null))) {
+    removePendingAttachment(attachment.id);
+    addPendingAttachments([attachment], cardKey);
+  }
 };
 
 export const stopCurrentTurn = (): void => {
