@@ -7,6 +7,7 @@ import type { Page } from "playwright-core";
 import { build } from "vite";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
 import { createModelHost } from "#emulators/models/model-host.ts";
+import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
 import { type EmulatedNetwork, serveNetwork } from "#emulators/network/serve-network.ts";
 import { startPhone } from "#emulators/phone/start-phone.ts";
 import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
@@ -40,14 +41,14 @@ export type Person = Awaited<ReturnType<EmulatedBackend["auth"]["accounts"]["cre
 /** Fast, but still piece by piece. */
 const pace = { firstMs: 20, searchMs: 20, charactersPerSecond: 1_000 };
 
-export const openWorld = async (): Promise<World> => {
+export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise<World> => {
   const folder = await mkdtemp(join(tmpdir(), "mossferry-app-"));
   const page = { folder: join(folder, "page") };
   // The test runner's own value would build the slow forms that libraries have for their developers.
   process.env.NODE_ENV = "production";
   await build({ logLevel: "warn", build: { outDir: page.folder } });
   const backend = await createBackend({ pace });
-  const network = await serveNetwork([backend, createModelHost({ pace, standsInForVendors: true })]);
+  const network = await serveNetwork([backend, createModelHost({ pace, standsInForVendors: true }), ...otherHosts]);
   const phones = join(folder, "phones");
   const server = await startPhone({ port: 0, network, dataFolder: phones, page });
   const browser = await launchBrowser();

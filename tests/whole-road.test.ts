@@ -1,14 +1,24 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { pdfFile } from "#engine/context/attachments/testing/sample-files.ts";
+import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
+import { pdfFile, pngFile } from "#engine/context/attachments/testing/sample-files.ts";
+import { arxivHost } from "#engine/shared/build-settings.ts";
+import { Fingers, type Point } from "./fingers.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
 // Answers are shown at the pace of reading, and the road has five of them.
 vi.setConfig({ testTimeout: 150_000 });
 
+/** Every paper here is long, with many pictures. */
+const arxiv: EmulatedHost = {
+  name: "arxiv",
+  origins: [`https://${arxivHost}`],
+  handle: async () => new Response(pdfFile(12_000_000)),
+};
+
 let world: World;
 beforeAll(async () => {
-  world = await openWorld();
+  world = await openWorld(arxiv);
 });
 afterAll(() => world.close());
 
@@ -47,11 +57,10 @@ class Person {
     return this.byTouch ? control.tap() : control.click();
   }
 
-  async drag({ x, y }: { readonly x: number; readonly y: number }, down: number): Promise<void> {
-    const screen = await this.page.context().newCDPSession(this.page);
-    await screen.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x, y }] });
-    await screen.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: [{ x, y: y + down }] });
-    await screen.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  async drag(from: Point, down: number): Promise<void> {
+    const fingers = await Fingers.on(this.page);
+    await fingers.slide(from, { x: 0, y: down });
+    await fingers.up();
   }
 
   async signIn(): Promise<void> {
@@ -198,8 +207,7 @@ test.each(["phone", "wide"] as const)("%s: from signing in to a branched canvas,
   await expect.poll(stored).toMatchObject({ status: "streaming", assistantMessage: expect.stringContaining(" 20 ") });
   await phone.restart();
   await expect.poll(() => person.answer.innerText()).toMatch(/^1 2 3 .* 19 20 /);
-  // A page that is left loses its connections first, and sometimes lives just long enough to note that.
-  expect(await person.turn.getByRole("alert").innerText()).toMatch(/^The (?:app closed before|model request failed)/);
+  expect(await person.turn.getByRole("alert").innerText()).toMatch(/^The app closed before/);
   expect(await canvasName.textContent()).toBe(name);
   expect(await page.locator(".composer-model-actions").innerText()).toMatch(/^Claude\s+Sonnet 5\.5[\s\S]+High/);
   await person.showCanvas();
@@ -218,7 +226,7 @@ test("a question that finds no network, or a refusal, says so and is there to be
 
   await page.evaluate(() => window.emulatedPhone.setOnline(false));
   await person.ask("Count to 7");
-  expect(await failure.innerText()).toMatch(/Check your internet connection/);
+  expect(await failure.innerText()).toMatch(/The model request failed/);
   expect(await person.field.inputValue()).toBe("Count to 7");
 
   await page.evaluate(() => window.emulatedPhone.setOnline(true));
@@ -231,6 +239,40 @@ test("a question that finds no network, or a refusal, says so and is there to be
   await person.send("Count to 7");
   expect(await person.answered()).toMatch(/1 2 3 4 5 6 7/);
   expect(await person.field.inputValue()).toBe("");
+  await page.close();
+});
+
+test("a paper and pasted pictures go with a message, and however many they are, the field stays in sight", async () => {
+  const { page } = await world.openPhone("android", { screen: "phone" });
+  const person = new Person(page, "phone");
+  await person.signIn();
+  await person.ask("Count to 2");
+  await person.answered();
+  const waitingFiles = page.locator(".composer-attachments li");
+
+  await person.attach("Files", ["hollow.png", pngFile(20, 20, 100)]);
+  await page.getByRole("alert").getByText("hollow.png: the image is damaged").waitFor();
+  await person.press(person.button("Add attachment"));
+  await person.press(page.getByRole("menuitem", { name: "arXiv" }));
+  await page.getByRole("dialog").getByRole("textbox").fill(`https://${arxivHost}/abs/2401.00001v2`);
+  await page.keyboard.press("Enter");
+  await person.button("Open attachment arxiv-2401.00001v2.pdf").waitFor();
+
+  const photo = await page.screenshot({ clip: { x: 0, y: 0, width: 120, height: 90 } });
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.evaluate((bytes) => {
+    const picture = new Blob([new Uint8Array(bytes)], { type: "image/png" });
+    return navigator.clipboard.write([new ClipboardItem({ "image/png": picture })]);
+  }, Array.from(photo));
+  await person.write("What do these show?");
+  for (let paste = 0; paste < 10; paste += 1) await page.keyboard.press("ControlOrMeta+V");
+  await page.getByRole("alert").getByText("You can paste up to 10 images").waitFor();
+  expect(await waitingFiles.count()).toBe(10);
+  expect(await page.locator(".node-detail-composer").evaluate((host) => host.scrollHeight - host.clientHeight)).toBe(0);
+  expect((await page.locator(".composer-shell").boundingBox())?.height).toBeLessThan(844 / 2.5);
+
+  await person.send("What do these show?");
+  expect(await person.answered()).toMatch(/10 files have arrived[\s\S]*PDF/);
   await page.close();
 });
 
@@ -277,5 +319,18 @@ test("the field rises above the keyboard only as far as it must, stays there for
   await setKeyboard(560);
   const { top, bottom } = await edges();
   expect([bottom - top, bottom <= 284]).toEqual([4 * 24 + 22, true]);
+
+  // Dragged taller there, it still gives way to the keyboard. Dragged back, it follows its text again.
+  await setKeyboard(0);
+  const low = await edges();
+  await person.drag({ x: 200, y: 450 }, -300);
+  await expect.poll(edges).toEqual({ top: low.top - 300, bottom: low.bottom });
+  await setKeyboard(400);
+  expect((await edges()).bottom).toBe(low.bottom - 400);
+  await setKeyboard(0);
+  await person.drag({ x: 60, y: 24 }, 400);
+  await expect.poll(edges).toEqual(low);
+  await person.write("\nfive");
+  expect(await edges()).toEqual({ top: low.top - 24, bottom: low.bottom });
   await page.close();
 });

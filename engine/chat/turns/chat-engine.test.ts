@@ -178,6 +178,22 @@ test.each(endings)("$name", async ({ stream, whole, card, thinkingEnabled }) => 
   expect(chat.leases.size).toBe(0);
 });
 
+test("a failure is not saved in the task that brought it, which may be the last of a page that is left", async () => {
+  const cut = Promise.withResolvers<void>();
+  const chat = await openChat({
+    streamModelTurn: async (request) => {
+      await streamThatFails(refusal, "The moon")(request);
+      cut.resolve();
+    },
+  });
+  const failNode = vi.spyOn(chat.repository, "failNode");
+  const asking = ask(chat);
+  await cut.promise;
+  for (let step = 0; step < 1_000; step += 1) await Promise.resolve();
+  expect(failNode).not.toHaveBeenCalled();
+  expect(await asking).toMatchObject({ status: "error", error: refusal.message });
+});
+
 const codebasesThat = (failing: Partial<TurnCodebases>): TurnCodebases => ({
   validateWorkspaceIds: async () => undefined,
   attachToCanvas: async (_, ids) => ids,
