@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { placeNewCards } from "#ui/canvas/board/cards/place-new-cards.ts";
+import { ghostClickMs } from "#ui/canvas/board/gestures/ghost-click.ts";
 import type { Viewport } from "#ui/canvas/board/view/view-geometry.ts";
 import { launchBrowser } from "../tests/browser.ts";
 import { addCloudCanvas, cloudOf, manyCards } from "../tests/cloud-canvases.ts";
@@ -13,10 +14,13 @@ import { framesPerSecond, timeOpening, watchChanges } from "./canvas/page-watchi
  * A canvas of 1,000 cards in the built app, on a phone whose processor is slowed four times, beside the bare node-graph
  * component with as many empty boxes and no lines: how long it takes to open, and the frames while real touches pan and
  * zoom it. Then what a first touch puts on the page, and what changes while nobody does anything.
+ * With the argument "ios" the phone is one of that kind.
  */
 const cards = manyCards(1_000);
-const rounds = 3;
+const rounds = 5;
 const gestureMs = 2_000;
+/** Longer than from one sync to the next. */
+const idleMs = 20_000;
 
 /** The middle of the canvas, in the middle of the screen. */
 const viewAt = (zoom: number): Viewport => ({ x: 195 - 4_800 * zoom, y: 422 - 5_700 * zoom, zoom });
@@ -108,6 +112,8 @@ const perform = async (page: Page, gesture: Gesture): Promise<number> => {
     await Promise.all(steps);
   });
   await fingers.up();
+  // A click that follows a pinch at once would be taken for its ghost.
+  await wait(ghostClickMs);
   if ((await viewOf()) === before) throw new Error("The fingers did not move the canvas");
   return frames;
 };
@@ -139,8 +145,11 @@ for (const { name, viewport, gesture } of trials) {
 }
 
 await app.open(viewAt(1));
-const idle = await watchChanges(app.page, () => wait(5_000));
-console.log(`idle for 5 s: ${idle.changes} changes of the page, ${idle.animations} animations`);
+const idle = await watchChanges(app.page, () => wait(idleMs));
+console.log(
+  `idle for ${idleMs / 1_000} s: ${idle.animations} animations, ${idle.changes.length} changes of the page`,
+  ...new Set(idle.changes),
+);
 
 const fingers = await Fingers.on(app.page);
 const touch = await watchChanges(app.page, async () => {

@@ -43,7 +43,8 @@ export const framesPerSecond = async (page: Page, work: () => Promise<void>): Pr
 };
 
 export interface PageChanges {
-  readonly changes: number;
+  /** The class of each element that changed. */
+  readonly changes: readonly string[];
   readonly cardsMounted: number;
   readonly animations: number;
 }
@@ -61,7 +62,9 @@ export const watchChanges = async (page: Page, work: () => Promise<unknown>): Pr
     observer.disconnect();
     const added = records.flatMap(({ addedNodes }) => [...addedNodes]);
     return {
-      changes: records.length,
+      changes: records.map(
+        ({ target }) => (target instanceof Element ? target : target.parentElement)?.className ?? "",
+      ),
       cardsMounted: added.filter((node) => node instanceof Element && node.matches(".react-flow__node")).length,
       animations: document.getAnimations().filter(({ playState }) => playState === "running").length,
     };

@@ -47,6 +47,9 @@ type Keeper = number | "mouse" | "focus";
 
 /** More would hold a frame up for longer than a finger forgives. */
 const mountsPerFrame = 8;
+/** A step of the zoom by more than this share rushes past the cards: nobody reads them, so they wait for a moment. */
+const rushingZoomStep = 0.015;
+const rushMs = 60;
 
 /** One canvas as it is shown: where its cards are, which of them are on the page, and the view on them. */
 export class Board {
@@ -57,6 +60,7 @@ export class Board {
   #cards = boardCardsOf(appStore.getState());
   #drag: (HeldCard & { readonly start: Position }) | null = null;
   #frame: number | null = null;
+  #rushesUntil = 0;
 
   constructor(canvasId: string, viewport: Viewport | null, holder: ViewportHolder) {
     this.canvasId = canvasId;
@@ -79,6 +83,8 @@ export class Board {
   }
 
   viewportChanged(viewport: Viewport): void {
+    const before = this.store.getState().viewport ?? viewport;
+    if (Math.abs(viewport.zoom / before.zoom - 1) > rushingZoomStep) this.#rushesUntil = performance.now() + rushMs;
     this.#look({ viewport });
   }
 
@@ -182,7 +188,7 @@ export class Board {
   #mountInNextFrame(): void {
     this.#frame ??= requestAnimationFrame(() => {
       this.#frame = null;
-      this.#show({}, mountsPerFrame);
+      this.#show({}, performance.now() < this.#rushesUntil ? 0 : mountsPerFrame);
     });
   }
 }

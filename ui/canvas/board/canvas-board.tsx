@@ -28,6 +28,7 @@ import { listenToMouseAndKeys } from "./gestures/mouse-and-keys.ts";
 import { listenToFingers } from "./gestures/touch-gestures.ts";
 import { type OpenCardListeners, openCard } from "./open-card.ts";
 import { fitOnFirstShow, keepCardsInSight, serveFocusRequests } from "./view/fits.ts";
+import { markPans } from "./view/pan-mark.ts";
 import { maxZoom, minZoom, type Viewport } from "./view/view-geometry.ts";
 import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts";
 import "./canvas-board.css";
@@ -155,8 +156,10 @@ const useGestures = (board: Board, { hasTouchGestures, isApp }: BoardLayout, ope
     if (!element.current) return undefined;
     const endMouse = listenToMouseAndKeys(element.current, board, open, !isApp);
     const endFingers = hasTouchGestures ? listenToFingers(element.current, board, open) : null;
+    const endMarks = isIos ? null : markPans(element.current, board);
     return () => {
       endMouse();
+      endMarks?.();
       endFingers?.();
     };
   }, [board, hasTouchGestures, isApp, open]);
