@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useDeferredValue, useMemo } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { formatRelativeTime } from "#ui/shared/text-formats.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
@@ -12,6 +12,8 @@ interface CanvasListProps {
   readonly onLeave: () => void;
 }
 
+const firstScreenful = 24;
+
 /** Hands each card plain values, so that of hundreds only those render whose look has changed. */
 export const CanvasList = ({ onLeave }: CanvasListProps) => {
   const { t } = useLanguage();
@@ -19,6 +21,8 @@ export const CanvasList = ({ onLeave }: CanvasListProps) => {
   const currentCanvasId = useAppStore((state) => state.currentCanvasId);
   const unreadIds = useUnreadCanvasIds();
   const generatingIds = useGeneratingCanvasIds();
+  // The workspace is painted with as many as a tall window shows. The others follow unseen.
+  const count = useDeferredValue(Number.POSITIVE_INFINITY, firstScreenful);
 
   if (canvases.length === 0) {
     return (
@@ -30,7 +34,7 @@ export const CanvasList = ({ onLeave }: CanvasListProps) => {
   }
   return (
     <ul className="canvas-list">
-      {canvases.map(({ id, title, updatedAt }) => (
+      {canvases.slice(0, count).map(({ id, title, updatedAt }) => (
         <CanvasListCard
           key={id}
           id={id}
