@@ -284,10 +284,13 @@ const openNewDevice = async () => {
   return { userId, device };
 };
 
-test("receipts that go up beside a running upload are no conflict to it", async () => {
+test.each([
+  ["before their turn", "canvases"],
+  ["while they are on their way", "key=eq.conversationReadReceipts"],
+])("receipts that overtake a running upload %s are no conflict to it", async (_, path) => {
   const { engine, workspace } = (await openNewDevice()).device;
   cloud.network.faults.add({
-    match: { method: "PATCH", path: "canvases" },
+    match: { method: "PATCH", path },
     times: 1,
     before: async () => {
       await workspace.repository.setSettings({ conversationReadReceipts: { card: true } });

@@ -37,11 +37,12 @@ export const pushPendingRows = async (session: SyncSession, files: AttachmentTra
         blockedSecrets += 1;
       } else if (isKeyOfLostProvider(entry, lost)) {
         lost.push(entry);
-      } else {
+      } else if (!(await isOvertaken(session, entry))) {
         try {
           // Without a row the record is gone, and its deletion travels by itself.
           const isInCloud = row === null || (await pushRow(session, files, entry.entity, row));
-          (isInCloud ? pushed : lost).push(entry);
+          if (isInCloud) pushed.push(entry);
+          else if (!(await isOvertaken(session, entry))) lost.push(entry);
         } catch (error) {
           if (!(error instanceof LostAttachmentError)) throw error;
           failure ??= error;
@@ -53,16 +54,15 @@ export const pushPendingRows = async (session: SyncSession, files: AttachmentTra
     if ((await repo.boundAccountId()) === userId) await repo.clearPushedRows(pushed);
   }
   const conflictingNodes = new Set(lost.filter(({ entity }) => entity === "nodes").map(({ id }) => id));
-  const conflicts =
-    lost.length > 0 && (await repo.read(({ outbox }) => lost.some((entry) => isConflict(entry, outbox))));
-  return { conflicts, conflictingNodes, blockedSecrets, failure };
+  return { conflicts: lost.length > 0, conflictingNodes, blockedSecrets, failure };
 };
 
-/** Read receipts and the inbox also go up beside the syncs. A row of theirs may have lost to this device's own next one. */
-const isConflict = (lost: OutboxEntry, outbox: readonly OutboxEntry[]): boolean =>
-  lost.entity !== "settings" ||
-  !isMergedSettingKey(lost.id) ||
-  outbox.some((entry) => keyOf(entry) === keyOf(lost) && entry.queuedAt === lost.queuedAt);
+/** Read receipts and the inbox also go up beside the syncs. To lose to this device's own next row is no conflict. */
+const isOvertaken = async ({ repo }: SyncSession, entry: OutboxEntry): Promise<boolean> => {
+  if (entry.entity !== "settings" || !isMergedSettingKey(entry.id)) return false;
+  const queued = await repo.read(({ outbox }) => outbox.find((other) => keyOf(other) === keyOf(entry)));
+  return queued?.queuedAt !== entry.queuedAt;
+};
 
 /** A key is of use only to the endpoint that its provider had here. */
 const isKeyOfLostProvider = ({ entity, id }: OutboxEntry, lost: readonly OutboxEntry[]): boolean =>
