@@ -43,8 +43,6 @@ export interface AppState {
   readonly providers: readonly Provider[];
   /** Null until loaded. */
   readonly settings: Settings | null;
-  /** Of the last sync whose changes were loaded into this state. */
-  readonly syncDataChangedAt: number | null;
   readonly settingsOpen: boolean;
   /** The one-line message at the top; the newest replaces the last. */
   readonly banner: string | null;
@@ -109,7 +107,6 @@ export const initialAppState: AppState = {
   canvasFocusRequest: null,
   providers: [],
   settings: null,
-  syncDataChangedAt: null,
   settingsOpen: false,
   banner: null,
   pendingAttachmentDrafts: new Map(),

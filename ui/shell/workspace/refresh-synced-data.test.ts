@@ -46,7 +46,7 @@ test("changes wait for the store, and all that come during a reload share one mo
   await endReload();
   await endReload();
   hear(3);
-  expect([lists.length, appStore.getState().syncDataChangedAt]).toEqual([2, 3]);
+  expect(lists).toHaveLength(2);
 });
 
 test("a failed reload is told and tried again with the next status, but not told to the next account", async () => {
@@ -59,10 +59,7 @@ test("a failed reload is told and tried again with the next status, but not told
   mounted.abort();
   await endReload("Account changed");
   expect(lists).toHaveLength(2);
-  expect(appStore.getState()).toMatchObject({
-    banner: "Failed to refresh synced data: Disk error",
-    syncDataChangedAt: null,
-  });
+  expect(appStore.getState().banner).toBe("Failed to refresh synced data: Disk error");
 });
 
 const listed = (...ids: readonly string[]): Partial<AppState> => ({ canvases: ids.map((id) => sampleCanvas({ id })) });

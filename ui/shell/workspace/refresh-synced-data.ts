@@ -27,7 +27,6 @@ export const createSyncRefresh = (signal: AbortSignal): SyncRefresh => {
         const change = newest;
         await refreshSyncedData(signal);
         applied = change;
-        if (!signal.aborted) appStore.setState({ syncDataChangedAt: change });
       }
     } catch (error) {
       // The change stays unapplied, so the next status that names it tries again.
