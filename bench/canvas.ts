@@ -162,3 +162,5 @@ console.log(`the first touch on a card mounts ${touch.cardsMounted} cards; ${onP
 
 await browser.close();
 await world.close();
+// A long answer that grows in the open card.
+await import("./canvas/streaming-answer.ts");
