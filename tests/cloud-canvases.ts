@@ -34,7 +34,7 @@ export const cloudOf = async ({ backend }: World, person: Person): Promise<Inser
 /** A canvas of finished turns that nobody has moved. Answers its id and those of its cards. */
 export const addCloudCanvas = async (insert: InsertRows, title: string, cards: readonly CloudCard[]) => {
   const canvasId = crypto.randomUUID();
-  const cardIds = cards.map(() => crypto.randomUUID());
+  const cardIds = cards.map((): string => crypto.randomUUID());
   await insert("canvases", [{ id: canvasId, title, created_at: 1, updated_at: Date.now() }]);
   await insert(
     "nodes",
