@@ -31,7 +31,8 @@ export const createDrawingPace = (signal: AbortSignal): DrawingPace => {
     try {
       while (waiting.size > 0 && !signal.aborted) {
         const renderingMs = timeOf(() => flushSync(flush));
-        await wait(Math.min(maxRestMs, restFactor * (renderingMs + (await timeOfNextFrame()))));
+        const [layoutMs, paintingMs] = await Promise.all([timeOfLayout(), timeOfNextFrame()]);
+        await wait(Math.min(maxRestMs, restFactor * (renderingMs + layoutMs + paintingMs)));
       }
     } finally {
       isDrawing = false;
@@ -53,7 +54,13 @@ const timeOf = (work: () => void): number => {
   return performance.now() - start;
 };
 
-/** Its layout and painting, without the wait for the screen. */
+/** In a task of its own: with a new formula, layout and painting in one would keep a key waiting for long. */
+const timeOfLayout = async (): Promise<number> => {
+  await nextTask();
+  return timeOf(() => document.body.getBoundingClientRect());
+};
+
+/** Without the wait for the screen. */
 const timeOfNextFrame = async (): Promise<number> => {
   await new Promise(requestAnimationFrame);
   const start = performance.now();
