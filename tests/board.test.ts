@@ -126,6 +126,16 @@ test.each(["android", "ios"] as const)("on %s one thumb pans, zooms, moves a car
   expect(await view()).toEqual({ x: 60, y: 250, zoom: 0.5 });
 });
 
+test("a tap on the question opens the card, however close to its buttons", async () => {
+  const { page, card, opened } = await openBoard("android", "phone");
+  const button =
+    (await card(0)
+      .getByRole("button", { name: /^Delete/ })
+      .boundingBox()) ?? expect.unreachable();
+  await (await Fingers.on(page)).tap({ x: button.x + button.width / 2, y: button.y + button.height + 8 });
+  await expect.poll(opened, { timeout: 5_000 }).toEqual([0]);
+});
+
 test("a large canvas glides after a flick, keeps few cards on the page, and opens a tile of its map", async () => {
   const { page, card, press, spotOn, view, opened } = await openBoard("android", "phone", manyCards(200));
   const fingers = await Fingers.on(page);
