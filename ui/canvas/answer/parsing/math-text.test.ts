@@ -20,7 +20,9 @@ test.each([
   ["code that is still being written", "```js\n/\\(a\\)/"],
   ["code between tildes", "~~~\n\\[a\\]\n~~~"],
   ["TeX's own line break with a distance", "$$\na \\\\[2pt] b\n$$\n\nand \\] later"],
-  ["double dollar signs that belong to different paragraphs", "$$ is the shell's id.\n\nPrint $$"],
+  ["double dollar signs that belong to different paragraphs", "The shell's id is $$.\n\nPrint $$"],
+  ["code that speaks of fences", "```js\nf('```');\n/\\(a\\)/\n```"],
+  ["prices and variables in a table", "| $5 | 6$ | $HOME | cost ($) | $$ | $$ |"],
 ])("leaves %s alone", (_, text) => {
   expect(normalizeMathDelimiters(text)).toBe(text);
 });

@@ -1,12 +1,11 @@
-import type { InlineMath } from "mdast-util-math";
-
 /**
  * Rewrites the formulas that models write between `\[ \]` and `\( \)` with dollar signs, which alone the parser knows.
- * Code is left as it is. One pass, however many openings never close.
+ * Formulas that it would misread are put into a form that it takes. Code is left as it is.
+ * One pass, however many openings never close.
  */
 export const normalizeMathDelimiters = (text: string): string => {
   const find = createFinder(text);
-  const openings = /`{3,}|~{3,}|`[^`\n]+`|\$\$|\\[\\[($`]/g;
+  const openings = /`{3,}|~{3,}|`[^`\n]+`|\$\$?|\\[\\[($`]/g;
   let result = "";
   let copied = 0;
   for (let opening = openings.exec(text); opening; opening = openings.exec(text)) {
@@ -20,10 +19,6 @@ export const normalizeMathDelimiters = (text: string): string => {
   return result + text.slice(copied);
 };
 
-/** Whether what was parsed as a formula is the words between two amounts of money: "$5 now and $10 later". */
-export const isCurrency = ({ value }: InlineMath, source: string): boolean =>
-  !source.startsWith("$$") && /^\s*[+-]?\d/.test(value) && /[a-z]{3}/i.test(value) && !/\\[a-z]/i.test(value);
-
 /** A block that never closes takes in all that follows it, and one that is still being written is no formula yet. */
 export const isUnclosed = (source: string): boolean =>
   !source.includes("\n") || !/^[\s>]*\${2,}\s*$/.test(source.slice(source.lastIndexOf("\n")));
@@ -36,27 +31,66 @@ interface Span {
 type Finder = (mark: string, from: number) => number;
 
 const spanAt = (text: string, mark: string, start: number, find: Finder): Span | null => {
-  const from = start + mark.length;
-  if (/^(?:```|~~~)/.test(mark)) {
-    const opensBlock = /^[\s>*+\d.)-]*$/.test(lineBefore(text, start));
-    const close = mark.startsWith("`") || opensBlock ? find(mark, from) : -1;
-    return close >= 0 ? { end: close + mark.length } : opensBlock ? { end: text.length } : null;
-  }
-  const closingMark = closingMarks[mark];
-  const close = closingMark ? find(closingMark, from) : -1;
+  if (/^(?:```|~~~)/.test(mark)) return fencedSpan(text, mark, start, find);
+  if (mark === "$$") return doubleDollarSpan(text, start, find);
+  if (mark === "$") return cellFormulaSpan(text, start);
+  if (mark !== "\\(" && mark !== "\\[") return null;
+
+  const close = find(mark === "\\(" ? "\\)" : "\\]", start + 2);
   if (close < 0) return null;
   const end = close + 2;
-  const endsInItsLine = !isBetween(find("\n", from), from, close);
-
-  if (mark === "\\(") return endsInItsLine ? { end, rewritten: `$${text.slice(from, close)}$` } : null;
   if (mark === "\\[") return { end, rewritten: displayBlock(text, start, end) };
-  if (endsInItsLine) return { end };
-  if (isBetween(find("\n\n", from), from, close)) return null;
-  // With TeX on the lines of its dollar signs, the parser would drop the first line and never see the end.
-  return /^[\s>]*$/.test(lineBefore(text, start)) ? { end, rewritten: displayBlock(text, start, end) } : { end };
+  if (isBetween(find("\n", start), start, close)) return null;
+  const tex = text.slice(start + 2, close).trimStart();
+  return { end, rewritten: `$${isInRow(text, start) ? withoutBars(tex) : tex}$` };
 };
 
-const closingMarks: Readonly<Record<string, string>> = { "\\[": "\\]", "\\(": "\\)", $$: "$$" };
+const fencedSpan = (text: string, fence: string, start: number, find: Finder): Span | null => {
+  const opensBlock = /^[\s>*+\d.)-]*$/.test(lineBefore(text, start));
+  if (!opensBlock && fence.startsWith("~")) return null;
+  let close = find(fence, start + fence.length);
+  if (opensBlock && isBetween(find("\n", start), start, close)) {
+    // A fence in the middle of a line of the block is code.
+    while (close >= 0 && !startsLine(text, close)) close = find(fence, close + fence.length);
+  }
+  return close >= 0 ? { end: close + fence.length } : opensBlock ? { end: text.length } : null;
+};
+
+/**
+ * The parser takes signs that start a line for the opening of a block, which only signs on a line of their own close.
+ * Any other form would cost all the rest of the answer its formatting.
+ */
+const doubleDollarSpan = (text: string, start: number, find: Finder): Span | null => {
+  const close = find("$$", start + 2);
+  const end = close + 2;
+  if (close >= 0 && !isBetween(find("\n", start), start, close)) {
+    return isInRow(text, start) && !text.slice(start, end).includes(" | ")
+      ? { end, rewritten: withoutBars(text.slice(start, end)) }
+      : { end };
+  }
+  const opensBlock = startsLine(text, start);
+  const passesEmptyLine = isBetween(find("\n\n", start), start, close < 0 ? text.length : close);
+  const isFormula = !passesEmptyLine || (opensBlock && /^\s*[\n\\]/.test(text.slice(start + 2, start + longestMargin)));
+  if (close < 0 || !isFormula) return opensBlock && passesEmptyLine ? { end: start + 2, rewritten: "\\$\\$" } : null;
+  return opensBlock || startsLine(text, close) ? { end, rewritten: displayBlock(text, start, end) } : { end };
+};
+
+/** Neither sign stands as that of a price or a variable would. */
+const cellFormula = /(?<!\w)\$(?![\s)]|\d[^$\n]{0,400} \| )[^$`\n]{1,400}(?<![\s(])\$(?![\w$])/y;
+
+/** Where cells are written without blanks around them, a bar between two signs may as well end one. */
+const cellFormulaSpan = (text: string, start: number): Span | null => {
+  cellFormula.lastIndex = start;
+  const written = /^[\s>]*\| /.test(lineBefore(text, start)) ? cellFormula.exec(text)?.[0] : undefined;
+  return written === undefined ? null : { end: start + written.length, rewritten: withoutBars(written) };
+};
+
+/** A bar would end the table's cell, and what is pushed past the last column is lost. */
+const withoutBars = (tex: string): string => tex.replace(/(?<!\\)\|/g, "\\vert ");
+
+const isInRow = (text: string, place: number): boolean => /^[\s>]*\|/.test(lineBefore(text, place));
+
+const startsLine = (text: string, place: number): boolean => /^[\s>]*$/.test(lineBefore(text, place));
 
 const isBetween = (place: number, start: number, end: number): boolean => place >= start && place < end;
 
@@ -64,8 +98,7 @@ const isBetween = (place: number, start: number, end: number): boolean => place 
 const displayBlock = (text: string, start: number, end: number): string => {
   const before = lineBefore(text, start);
   const tex = text.slice(start + 2, end - 2);
-  const inRow = /^[\s>]*\|/.test(before) && !tex.includes("\n");
-  if (inRow) return `$$${tex}$$`;
+  if (isInRow(text, start) && !tex.includes("\n")) return `$$${withoutBars(tex)}$$`;
 
   const margin = /^(?:[ \t>]|[*+-] |\d{1,9}[.)] )*/.exec(before)?.[0] ?? "";
   const newLine = `\n${margin.replace(/[^\t>]/g, " ")}`;

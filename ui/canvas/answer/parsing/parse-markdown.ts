@@ -1,13 +1,14 @@
-import type { Nodes, Root, RootContent } from "mdast";
+import type { Heading, Nodes, Paragraph, Root, RootContent, TableCell } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
 import { gfm } from "micromark-extension-gfm";
-import { math } from "micromark-extension-math";
-import type { ConstructRecord, Extension, ParseContext, Tokenizer } from "micromark-util-types";
+import type { Extension, ParseContext, Tokenizer } from "micromark-util-types";
 import { visit } from "unist-util-visit";
 import { cjkEmphasis } from "./cjk-emphasis.ts";
-import { isCurrency, isUnclosed } from "./math-text.ts";
+import { isUnclosed } from "./math-text.ts";
+import { hasTooManyColumns, isCrowded, leavePlain, limitNesting } from "./parser-limits.ts";
+import { isCurrency, mathBesidePrices } from "./price-signs.ts";
 
 /** The name of a link's or a footnote's definition, in the parser's normal form. */
 export interface Label {
@@ -23,36 +24,51 @@ declare module "mdast-util-math" {
 }
 
 // One tilde is how Chinese writes a range.
-const syntax = [gfm({ singleTilde: false }), math(), cjkEmphasis];
-const treeBuilders = [...gfmFromMarkdown(), mathFromMarkdown()];
-const plainTreeBuilders = treeBuilders.map((builder) => ({ ...builder, transforms: [] }));
+const syntax = [gfm({ singleTilde: false }), mathBesidePrices(), cjkEmphasis];
+const builders = [...gfmFromMarkdown(), mathFromMarkdown()];
+/** The steps that find addresses in finished text. They are run by hand, so that crowded text is spared. */
+const addressFinders = builders.flatMap(({ transforms }) => transforms ?? []);
+const treeBuilders = builders.map((builder) => ({ ...builder, transforms: [] }));
 
 /** The blocks of a text, with `labels` taken as defined elsewhere in the same answer. */
 export const parseMarkdown = (source: string, labels: readonly Label[] = []): readonly RootContent[] => {
   try {
     // Most that looks crowded is code, or many paragraphs. A parse that leaves their insides alone tells.
-    const plain = isCrowded(source) ? parse(source, labels, "plain") : null;
-    return (plain && hasCrowdedText(plain) ? plain : parse(source, labels, "whole")).children;
+    const plain = isCrowded(source) ? parse(source, labels, () => true) : null;
+    const crowded = plain
+      ? textHolders(plain)
+          .map(stretchOf)
+          .filter(({ start, end }) => isCrowded(source.slice(start, end)))
+      : [];
+    const isPlain = (offset: number): boolean => crowded.some(({ start, end }) => offset >= start && offset < end);
+    const root = parse(source, labels, isPlain);
+    if (source.includes("$")) settleDollarSigns(root, source);
+    const children = textHolders(root).filter((holder) => !isPlain(stretchOf(holder).start));
+    for (const findAddresses of addressFinders) findAddresses({ type: "root", children });
+    return root.children;
   } catch {
     // Should the parser trip over a text, the reader still gets its words.
     return [{ type: "html", value: source }];
   }
 };
 
-const parse = (source: string, labels: readonly Label[], depth: "plain" | "whole"): Root => {
+const parse = (source: string, labels: readonly Label[], isPlain: (offset: number) => boolean): Root => {
   const prepare = (parser: ParseContext): void => {
     // The parser takes brackets for a reference only when it knows the definition.
     parser.defined.push(...namesOf(labels, "definition"));
     parser.gfmFootnotes ??= [];
     parser.gfmFootnotes.push(...namesOf(labels, "footnoteDefinition"));
-    if (depth === "plain") parser.constructs.text = lineEndsOf(parser.constructs.text);
+    leavePlain(parser, isPlain);
+    limitNesting(parser);
   };
-  const root = fromMarkdown(source, {
-    extensions: [...syntax, beforeFirstLine(prepare), { disable: { null: overusedBlocks(source) } }],
-    mdastExtensions: depth === "plain" ? plainTreeBuilders : treeBuilders,
+  return fromMarkdown(source, {
+    extensions: [
+      ...syntax,
+      beforeFirstLine(prepare),
+      { disable: { null: hasTooManyColumns(source) ? ["table"] : [] } },
+    ],
+    mdastExtensions: treeBuilders,
   });
-  if (source.includes("$")) settleDollarSigns(root, source);
-  return root;
 };
 
 /** A kind of block that never matches. Being tried is the one way to get hold of the parser. */
@@ -63,15 +79,25 @@ const beforeFirstLine = (prepare: (parser: ParseContext) => void): Extension => 
     prepared = true;
     return nok;
   };
-  return { document: { null: { tokenize } } };
+  // What is listed under no character is tried last, which behind a row of containers is too late.
+  const codes = [...">*+-0123456789["].map((character) => character.charCodeAt(0));
+  return { document: Object.fromEntries([...codes, null].map((code) => [code, { tokenize }])) };
 };
 
 const namesOf = (labels: readonly Label[], kind: Label["kind"]): string[] =>
   labels.filter((label) => label.kind === kind).map(({ identifier }) => identifier.toUpperCase());
 
-/** Of all that the parser looks for within a paragraph, the ends of lines alone, whose codes are negative. */
-const lineEndsOf = (constructs: ConstructRecord): ConstructRecord =>
-  Object.fromEntries(Object.entries(constructs).filter(([code]) => Number(code) < 0));
+type TextHolder = Paragraph | Heading | TableCell;
+
+const textHolders = (node: Nodes): TextHolder[] => {
+  if (node.type === "paragraph" || node.type === "heading" || node.type === "tableCell") return [node];
+  return "children" in node ? node.children.flatMap(textHolders) : [];
+};
+
+const stretchOf = ({ position }: TextHolder) => ({
+  start: position?.start.offset ?? 0,
+  end: position?.end.offset ?? 0,
+});
 
 const settleDollarSigns = (root: Root, source: string): void =>
   visit(root, (node, index, parent) => {
@@ -85,7 +111,7 @@ const settleDollarSigns = (root: Root, source: string): void =>
       if (!isUnclosed(written)) return;
       const value = [`$$${node.meta ?? ""}`, node.value].join("\n").trimEnd();
       parent.children[index] = { type: "html", value, position };
-    } else if (isCurrency(node, written)) {
+    } else if (isCurrency(written)) {
       parent.children[index] = { type: "text", value: written, position };
     } else if (written.startsWith("$$") && parent.type === "paragraph") {
       const [before, after] = [parent.children[index - 1], parent.children[index + 1]];
@@ -94,26 +120,3 @@ const settleDollarSigns = (root: Root, source: string): void =>
       node.data = { standsAlone: startsLine && endsLine };
     }
   });
-
-/*
- * Pairing marks and nesting containers take the parser a time that grows with their square. Past these limits, which no
- * written text comes near, the marks are shown as they stand.
- */
-const maxParagraphLength = 32_000;
-const maxMarksInParagraph = 1_000;
-const maxWordLength = 1_000;
-const tooDeep = /^(?:[ \t]*(?:>|[*+-][ \t]|\d+[.)][ \t]|\[\^[^\s\]]+\]:)){32}|^[ \t]{96,}(?:[*+-]|\d+[.)]) /m;
-const tooManyColumns = /^(?:[^\n|]*\|){1000}/m;
-
-const isCrowded = (text: string): boolean =>
-  text.length > maxParagraphLength ||
-  (text.match(/[*_~[\]<]/g)?.length ?? 0) > maxMarksInParagraph ||
-  (text.length > maxWordLength && (text.match(/[\w+.@-]+/g) ?? []).some((word) => word.length > maxWordLength));
-
-const hasCrowdedText = (node: Nodes): boolean =>
-  "children" in node ? node.children.some(hasCrowdedText) : node.type === "text" && isCrowded(node.value);
-
-const overusedBlocks = (source: string): string[] => [
-  ...(tooDeep.test(source) ? ["blockQuote", "list", "gfmFootnoteDefinition"] : []),
-  ...(tooManyColumns.test(source) ? ["table"] : []),
-];

@@ -1,7 +1,7 @@
 import type { Image, ImageReference, Link, LinkReference, Resource } from "mdast";
 import { type MouseEvent, type ReactNode, use } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { normalizePublicHttpsUrl } from "#engine/shared/public-urls.ts";
+import { normalizePublicHttpsUrl, parseUrl } from "#engine/shared/public-urls.ts";
 import { CardPreviewContext, ReferencesContext } from "./answer-context.ts";
 
 interface MarkdownLinkProps {
@@ -12,9 +12,10 @@ interface MarkdownLinkProps {
 /** A link that could run something, or leads nowhere, is its text alone. */
 export const MarkdownLink = ({ link, children }: MarkdownLinkProps) => {
   const target = useTarget(link);
-  if (!target || !isSafeLinkTarget(target.url)) return children;
+  const href = target && outwardAddress(target.url);
+  if (!href) return children;
   return (
-    <OutwardLink href={target.url} title={target.title ?? undefined}>
+    <OutwardLink href={href} title={target.title ?? undefined}>
       {children}
     </OutwardLink>
   );
@@ -80,10 +81,15 @@ export const FootnoteJump = ({ to, label, children }: FootnoteJumpProps) => {
 const useTarget = (node: Link | LinkReference | Image | ImageReference): Resource | undefined =>
   "url" in node ? node : use(ReferencesContext).links.get(node.identifier);
 
-/** Whatever stands before a first colon counts as the scheme, since browsers skip blanks and control characters in it. */
-const isSafeLinkTarget = (url: string): boolean => {
-  const scheme = /^([^/?#:]*):/.exec(url)?.[1];
-  return scheme === undefined ? url !== "" : /^(?:https?|ircs?|mailto|xmpp)$/i.test(scheme);
+const longestAddress = 8_192;
+
+/**
+ * Only what leads out of the app. A path, or the page's own address, would be loaded in the app's place, where the
+ * phone also serves its files, and with all of the app's rights.
+ */
+const outwardAddress = (written: string): string | null => {
+  const url = written.length <= longestAddress ? parseUrl(written) : null;
+  return url && /^(?:https?|ircs?|mailto|xmpp):$/.test(url.protocol) && url.host !== location.host ? url.href : null;
 };
 
 interface OutwardLinkProps {
