@@ -1,12 +1,13 @@
-import type { Page } from "playwright-core";
+import type { Browser, Locator, Page } from "playwright-core";
 import { addDictatedModel } from "../../tests/dictated-model.ts";
-import { openWorld } from "../../tests/whole-app.ts";
+import { openWorld, screens } from "../../tests/whole-app.ts";
 import { type PageTask, traceTasks } from "../chat/page-tasks.ts";
 
 /**
  * An answer of 30,000 characters with 50 formulas grows in the open card, on a phone whose processor is slowed four times,
  * while somebody types in the composer: the page's longest task, and how long a key takes to show beside the same keys
- * at rest. The app lets 200 characters go in a second, so this takes three minutes or more.
+ * at rest and in a bare text field, which tells the browser's own share. The app lets 200 characters go in a second, so
+ * this takes three minutes or more.
  */
 const answerLength = 30_000;
 const formulas = 50;
@@ -48,17 +49,31 @@ const noteKeyDelays = (): void => {
   );
 };
 
-/** Types into the emptied composer while the condition holds, and answers the delays of the keys, shortest first. */
-const typeWhile = async (page: Page, goesOn: (keys: number) => boolean): Promise<readonly number[]> => {
-  const field = page.locator(".composer-shell textarea");
+/** Types into the emptied field while the condition holds, and answers the delays of the keys, shortest first. */
+const typeWhile = async (field: Locator, goesOn: (keys: number) => boolean): Promise<readonly number[]> => {
+  const page = field.page();
   await field.fill("");
   let keys = 0;
   for (; goesOn(keys); keys += 1) {
     await page.keyboard.press(keys % 6 === 5 ? "Space" : "a");
     await page.waitForTimeout(keyPauseMs);
   }
-  if ((await field.inputValue()).length !== keys) throw new Error("Keys were lost on their way to the composer");
+  if ((await field.inputValue()).length !== keys) throw new Error("Keys were lost on their way to the field");
   return (await page.evaluate(() => keyDelays.splice(0))).toSorted((one, other) => one - other);
+};
+
+const slowDown = async (page: Page): Promise<void> => {
+  await (await page.context().newCDPSession(page)).send("Emulation.setCPUThrottlingRate", { rate: 4 });
+};
+
+const typeInBareField = async (browser: Browser): Promise<readonly number[]> => {
+  const page = await browser.newPage(screens.phone);
+  await page.setContent('<meta name="viewport" content="width=device-width"><textarea></textarea>');
+  await slowDown(page);
+  await page.evaluate(noteKeyDelays);
+  const delays = await typeWhile(page.locator("textarea"), (keys) => keys < keysAtRest);
+  await page.close();
+  return delays;
 };
 
 const send = async (page: Page, message: string): Promise<void> => {
@@ -95,11 +110,12 @@ const reportTasks = (tasks: readonly PageTask[]): void => {
   console.log(`  the longest takes ${longest("ms")} ms; on the processor, ${longest("processorMs")} ms at most`);
 };
 
-const reportKeys = (meanwhile: readonly number[], atRest: readonly number[]): void => {
+const reportKeys = (meanwhile: readonly number[], atRest: readonly number[], bare: readonly number[]): void => {
   const median = (delays: readonly number[]): number => delays[Math.floor(delays.length / 2)] ?? 0;
   const ratio = (median(meanwhile) / median(atRest)).toFixed(2);
   const tooLate = meanwhile.filter((ms) => ms > 100).length;
   console.log(`  a key shows after ${median(meanwhile).toFixed(0)} ms, ${ratio} times as late as at rest`);
+  console.log(`  at rest after ${median(atRest).toFixed(0)} ms, in a bare field after ${median(bare).toFixed(0)} ms`);
   console.log(
     `  ${tooLate} of ${meanwhile.length} keys after more than 100 ms, the slowest after ${meanwhile.at(-1)?.toFixed(0)} ms`,
   );
@@ -119,10 +135,11 @@ try {
   dictate({ text: "Gladly." });
   await Promise.all([whenAnswered(page), send(page, "Will you help me with the tides?")]);
 
-  const slowdown = await page.context().newCDPSession(page);
-  await slowdown.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  const bare = await typeInBareField(browser);
+  await slowDown(page);
   await page.evaluate(noteKeyDelays);
-  const atRest = await typeWhile(page, (keys) => keys < keysAtRest);
+  const composer = page.locator(".composer-shell textarea");
+  const atRest = await typeWhile(composer, (keys) => keys < keysAtRest);
 
   dictate({ text: answer });
   let isAnswered = false;
@@ -131,11 +148,11 @@ try {
   });
   await send(page, "Work out every window");
   await page.locator(".detail-turn:nth-of-type(2)").waitFor();
-  const { result: meanwhile, tasks } = await traceTasks(browser, page, () => typeWhile(page, () => !isAnswered));
+  const { result: meanwhile, tasks } = await traceTasks(browser, page, () => typeWhile(composer, () => !isAnswered));
   await answered;
   await checkWhatIsShown(page);
   reportTasks(tasks);
-  reportKeys(meanwhile, atRest);
+  reportKeys(meanwhile, atRest, bare);
 } finally {
   await world.close();
 }

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useFieldText } from "#ui/shared/use-field-text.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { onComposerPaste } from "../attachments/add-attachments.ts";
@@ -18,6 +19,7 @@ export const MessageField = ({ growing, onFocus }: MessageFieldProps) => {
   const field = useRef<HTMLTextAreaElement>(null);
   const key = useAppStore(currentDraftKey);
   const text = useDraft((whole) => whole);
+  useFieldText(field, text);
   useFittedHeight(field, text, growing);
   useComposerKeyboardLayout(field);
   return (
@@ -27,7 +29,6 @@ export const MessageField = ({ growing, onFocus }: MessageFieldProps) => {
       enterKeyHint="enter"
       aria-label={t("消息", "Message")}
       placeholder={t("输入消息…", "Type a message…")}
-      value={text}
       onChange={(event) => setDraftText(key, event.target.value)}
       onKeyDown={keepEnterToItself}
       onPaste={onComposerPaste}

@@ -1,6 +1,7 @@
-import { useId } from "react";
+import { useId, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import { useFieldText } from "#ui/shared/use-field-text.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { DraftForm } from "./draft-form.tsx";
 import { useSettingDraft } from "./use-setting-draft.ts";
@@ -13,6 +14,8 @@ export const SystemPrompt = () => {
     patchOf: (text) => (text.trim() && text !== stored ? { systemPrompt: text } : null),
     failureText: (error) => t("✗ 保存失败:", "✗ Save failed: ") + messageOf(error),
   });
+  const field = useRef<HTMLTextAreaElement>(null);
+  useFieldText(field, draft.text);
   return (
     <>
       <h4>
@@ -22,11 +25,11 @@ export const SystemPrompt = () => {
       </h4>
       <DraftForm className="system-prompt" draft={draft}>
         <textarea
+          ref={field}
           id={id}
           className="text-field"
           rows={4}
           placeholder={t("(可选)例如:回答保持简洁,中文优先。", "(Optional) Example: Keep answers concise.")}
-          value={draft.text}
           onChange={({ target }) => draft.type(target.value)}
         />
       </DraftForm>
