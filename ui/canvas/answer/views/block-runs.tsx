@@ -49,7 +49,7 @@ const restOutOfSight = (run: HTMLElement | null): (() => void) | undefined => {
     // Not at once: a size that changes while sizes are being told is an error.
     cancelStep = afterTwoFrames(() => {
       wake();
-      cancelStep = afterTwoFrames(rest);
+      cancelStep = whenFarAway(run, rest);
     });
   });
   sizes.observe(run);
@@ -57,5 +57,22 @@ const restOutOfSight = (run: HTMLElement | null): (() => void) | undefined => {
     sizes.disconnect();
     cancelStep();
     wake();
+  };
+};
+
+/** Beyond the distance at which the page wakes a resting run. */
+const farAway = { rootMargin: "200%", scrollMargin: "200%" };
+
+/** A run that came to rest near the view would be woken at once, and laid out and painted all over again. */
+const whenFarAway = (run: HTMLElement, callback: () => void): (() => void) => {
+  const sight = new IntersectionObserver((entries) => {
+    if (entries.at(-1)?.isIntersecting) return;
+    sight.disconnect();
+    callback();
+  }, farAway);
+  const cancelStart = afterTwoFrames(() => sight.observe(run));
+  return () => {
+    cancelStart();
+    sight.disconnect();
   };
 };

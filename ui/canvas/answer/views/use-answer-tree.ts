@@ -28,6 +28,8 @@ export const useAnswerTree = (text: string): AnswerTree => {
 const parsingMs = 4;
 /** Of the time that a growing text takes to parse, so many times are left to others before it is parsed again. */
 const restFactor = 3;
+/** A longer text is set over several tasks anyway, and leaves the first to the panel that opens around it. */
+const longText = 5_000;
 
 const createReader = () => {
   let written = "";
@@ -35,6 +37,7 @@ const createReader = () => {
   let reading = unread;
   let tree = answerTree(unread);
   let restsUntil = 0;
+  let isNew = true;
 
   /** `waitMs` tells when to ask again; it is null when the tree is that of the whole text. */
   const read = (latest: string): { readonly tree: AnswerTree; readonly waitMs: number | null } => {
@@ -45,7 +48,9 @@ const createReader = () => {
 
     const start = performance.now();
     if (start < restsUntil) return { tree, waitMs: restsUntil - start };
-    if (!taskHasTime(start))
+    const standsBack = isNew && text.length > longText;
+    isNew = false;
+    if (standsBack || !taskHasTime(start))
       return { tree: reading === unread ? { ...tree, unreadLength: text.length } : tree, waitMs: 0 };
     do reading = readOn(reading, text);
     while (!isDone() && performance.now() - start < parsingMs);
