@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { placeNewCards } from "#ui/canvas/board/cards/place-new-cards.ts";
 import { ghostClickMs } from "#ui/canvas/board/gestures/ghost-click.ts";
 import type { Viewport } from "#ui/canvas/board/view/view-geometry.ts";
@@ -7,17 +7,25 @@ import { launchBrowser } from "../tests/browser.ts";
 import { addCloudCanvas, cloudOf, manyCards } from "../tests/cloud-canvases.ts";
 import { Fingers, type Point } from "../tests/fingers.ts";
 import { openScriptPage } from "../tests/script-page.ts";
-import { openWorld, screens } from "../tests/whole-app.ts";
+import { openWorld, screens, type World } from "../tests/whole-app.ts";
 import { framesPerSecond, timeOpening, watchChanges } from "./canvas/page-watching.ts";
 
 /**
  * A canvas of 1,000 cards in the built app, on a phone whose processor is slowed four times, beside the bare node-graph
  * component with as many empty boxes and no lines: how long it takes to open, and the frames while real touches pan and
  * zoom it. Then what a first touch puts on the page, and what changes while nobody does anything.
- * With the argument "ios" the phone is one of that kind.
+ * Arguments name the parts to run, all of them if none is named; with "ios" the phone is one of that kind.
  */
+const allParts = ["whole", "near", "far", "pinch", "idle", "touch", "streaming"] as const;
+type Part = (typeof allParts)[number];
+
+const phoneKind = process.argv.includes("ios") ? "ios" : "android";
+const named = process.argv.slice(2).filter((word) => word !== phoneKind);
+const parts: readonly Part[] = allParts.filter((part) => named.length === 0 || named.includes(part));
+if (parts.length < new Set(named).size) throw new Error(`The parts are: ${allParts.join(", ")}`);
+
 const cards = manyCards(1_000);
-const rounds = 5;
+const rounds = 3;
 const gestureMs = 2_000;
 /** Longer than from one sync to the next. */
 const idleMs = 20_000;
@@ -34,11 +42,11 @@ const pinching: Gesture = (share) =>
 const wave = (share: number): number => Math.sin(share * 2 * Math.PI);
 
 const trials = [
-  { name: "seen whole for the first time, panning", viewport: null, gesture: panning },
-  { name: "from near, panning", viewport: viewAt(1), gesture: panning },
-  { name: "from afar, panning", viewport: viewAt(0.4), gesture: panning },
-  { name: "from near, zooming out to the map and back", viewport: viewAt(1), gesture: pinching },
-];
+  { part: "whole", name: "seen whole for the first time, panning", viewport: null, gesture: panning },
+  { part: "near", name: "from near, panning", viewport: viewAt(1), gesture: panning },
+  { part: "far", name: "from afar, panning", viewport: viewAt(0.4), gesture: panning },
+  { part: "pinch", name: "from near, zooming out to the map and back", viewport: viewAt(1), gesture: pinching },
+] as const;
 
 interface Contender {
   readonly page: Page;
@@ -46,15 +54,12 @@ interface Contender {
   open(viewport: Viewport | null): Promise<number>;
 }
 
-const world = await openWorld();
-const browser = await launchBrowser();
-
-const openApp = async (): Promise<Contender> => {
+const openApp = async (world: World): Promise<Contender> => {
   const person = await world.backend.auth.accounts.create();
   const cloud = await cloudOf(world, person);
   const { canvasId } = await addCloudCanvas(cloud, "Large", cards);
   await addCloudCanvas(cloud, "Small", manyCards(1));
-  const phone = await world.openPhone(process.argv[2] === "ios" ? "ios" : "android", { screen: "phone" });
+  const phone = await world.openPhone(phoneKind, { screen: "phone" });
   const { page } = phone;
   await phone.signIn(person.email);
   await phone.workspace();
@@ -77,7 +82,7 @@ const openApp = async (): Promise<Contender> => {
   };
 };
 
-const openBare = async (): Promise<Contender> => {
+const openBare = async (browser: Browser): Promise<Contender> => {
   const page = await openScriptPage(browser, new URL("canvas/bare-page.tsx", import.meta.url), screens.phone);
   const size = { width: 340, height: 200 };
   const boxes = cards.map(({ parent }, createdAt) => {
@@ -124,12 +129,7 @@ const median = (values: readonly number[]): number =>
 const compare = (ours: readonly number[], bare: readonly number[], unit: string): string =>
   `${median(ours).toFixed(0)} ${unit}, ${(median(ours) / median(bare)).toFixed(2)} times the bare ${median(bare).toFixed(0)}`;
 
-const [app, bare] = [await openApp(), await openBare()];
-for (const { page } of [app, bare]) {
-  await (await page.context().newCDPSession(page)).send("Emulation.setCPUThrottlingRate", { rate: 4 });
-}
-
-for (const { name, viewport, gesture } of trials) {
+const compareTrial = async ({ name, viewport, gesture }: (typeof trials)[number], app: Contender, bare: Contender) => {
   const [ours, theirs] = [
     { ...app, opening: [] as number[], frames: [] as number[] },
     { ...bare, opening: [] as number[], frames: [] as number[] },
@@ -142,25 +142,38 @@ for (const { name, viewport, gesture } of trials) {
   }
   console.log(`${name}: ${compare(ours.frames, theirs.frames, "frames a second")}`);
   console.log(`  opened in ${compare(ours.opening, theirs.opening, "ms")}`);
+};
+
+const watchIdle = async ({ page, open }: Contender): Promise<void> => {
+  await open(viewAt(1));
+  const { animations, changes } = await watchChanges(page, () => wait(idleMs));
+  console.log(`idle for ${idleMs / 1_000} s: ${animations} animations, ${changes.length} changes of the page`);
+  for (const change of changes) console.log(`  ${change}`);
+};
+
+const watchFirstTouch = async ({ page, open }: Contender): Promise<void> => {
+  await open(viewAt(1));
+  const fingers = await Fingers.on(page);
+  const { cardsMounted } = await watchChanges(page, async () => {
+    await fingers.down({ x: 195, y: 422 });
+    await page.locator(".mobile-node-dragging").waitFor();
+    await fingers.up();
+  });
+  const onPage = await page.locator(".react-flow__node").count();
+  console.log(`the first touch on a card mounts ${cardsMounted} cards; ${onPage} are on the page`);
+};
+
+if (parts.some((part) => part !== "streaming")) {
+  const [world, browser] = await Promise.all([openWorld(), launchBrowser()]);
+  const [app, bare] = await Promise.all([openApp(world), openBare(browser)]);
+  for (const { page } of [app, bare]) {
+    await (await page.context().newCDPSession(page)).send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  }
+  for (const trial of trials) if (parts.includes(trial.part)) await compareTrial(trial, app, bare);
+  if (parts.includes("idle")) await watchIdle(app);
+  if (parts.includes("touch")) await watchFirstTouch(app);
+  await browser.close();
+  await world.close();
 }
-
-await app.open(viewAt(1));
-const idle = await watchChanges(app.page, () => wait(idleMs));
-console.log(
-  `idle for ${idleMs / 1_000} s: ${idle.animations} animations, ${idle.changes.length} changes of the page`,
-  ...new Set(idle.changes),
-);
-
-const fingers = await Fingers.on(app.page);
-const touch = await watchChanges(app.page, async () => {
-  await fingers.down({ x: 195, y: 422 });
-  await app.page.locator(".mobile-node-dragging").waitFor();
-  await fingers.up();
-});
-const onPage = await app.page.locator(".react-flow__node").count();
-console.log(`the first touch on a card mounts ${touch.cardsMounted} cards; ${onPage} are on the page`);
-
-await browser.close();
-await world.close();
 // A long answer that grows in the open card.
-await import("./canvas/streaming-answer.ts");
+if (parts.includes("streaming")) await import("./canvas/streaming-answer.ts");

@@ -43,7 +43,7 @@ export const framesPerSecond = async (page: Page, work: () => Promise<void>): Pr
 };
 
 export interface PageChanges {
-  /** The class of each element that changed. */
+  /** For each change the element's class, what changed in it, and its text by the end. */
   readonly changes: readonly string[];
   readonly cardsMounted: number;
   readonly animations: number;
@@ -62,9 +62,10 @@ export const watchChanges = async (page: Page, work: () => Promise<unknown>): Pr
     observer.disconnect();
     const added = records.flatMap(({ addedNodes }) => [...addedNodes]);
     return {
-      changes: records.map(
-        ({ target }) => (target instanceof Element ? target : target.parentElement)?.className ?? "",
-      ),
+      changes: records.map(({ target, type, attributeName }) => {
+        const element = target instanceof Element ? target : target.parentElement;
+        return `${element?.getAttribute("class")}: ${attributeName ?? type}, "${element?.textContent.slice(0, 60)}"`;
+      }),
       cardsMounted: added.filter((node) => node instanceof Element && node.matches(".react-flow__node")).length,
       animations: document.getAnimations().filter(({ playState }) => playState === "running").length,
     };
