@@ -161,6 +161,24 @@ test("a large canvas glides after a flick, keeps few cards on the page, and open
   await expect.poll(opened).toEqual([13]);
 });
 
+test("arranging a large canvas leaves room for a tall card that has never been in sight", async () => {
+  const tall = { question: "Why? ".repeat(40), answer: `![Chart](chart.png)${"\n\nHigh water.".repeat(30)}` };
+  const cards = manyCards(100).map((card, index) => (index === 25 ? { ...card, ...tall } : card));
+  const { phone, page, card, box, press, stored } = await openBoard("android", "phone", cards);
+  expect(await card(25).count()).toBe(0);
+  await press("Auto arrange");
+  await expect.poll(async () => (await stored(25))?.position).toBeTruthy();
+
+  const { canvasId, position } = (await stored(25)) ?? expect.unreachable();
+  const view = JSON.stringify({ x: 20 - (position?.x ?? 0), y: 100 - (position?.y ?? 0), zoom: 1 });
+  // After the page that goes away has stored its own view.
+  await page.addInitScript(`localStorage.setItem("mossferry.canvasViewport.${canvasId}", '${view}')`);
+  await phone.restart();
+  await expect.poll(async () => (await box(25)).height).toBeGreaterThan(300);
+  const [upper, lower] = [await box(25), await box(50)];
+  expect(lower.y - (upper.y + upper.height)).toBeCloseTo(80, 0);
+});
+
 test("in a wide browser the mouse drags and resizes, wheel and trackpad move the view, and keys do the rest", async () => {
   const { phone, page, card, box, press, view, opened, stored } = await openBoard("browser", "wide");
   const { mouse, keyboard } = page;

@@ -3,8 +3,8 @@ import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { autoLayout } from "#ui/store/editing/card-geometry.ts";
 import type { Board } from "../board.ts";
+import { arrangeCards } from "../cards/arrange-cards.ts";
 import { UndoButton } from "../undo-button.tsx";
 import "./furniture.css";
 
@@ -25,7 +25,7 @@ export const StatusPanel = memo(({ board }: { readonly board: Board }) => {
         type="button"
         className="button"
         title={t("自动排列并同步布局", "Arrange and sync layout")}
-        onClick={() => arrange(board)}
+        onClick={() => void arrangeCards(board.store.getState().nodes)}
       >
         <ActionIcon kind="arrange" />
         <span>{t("自动整理", "Auto arrange")}</span>
@@ -34,13 +34,3 @@ export const StatusPanel = memo(({ board }: { readonly board: Board }) => {
     </div>
   );
 });
-
-/** Undo must bring back the places that the cards were seen at, and most of these are stored nowhere. */
-const arrange = ({ store }: Board): void => {
-  const nodes = [...store.getState().nodes.values()];
-  const measuredSizes = new Map(nodes.flatMap(({ id, measured }) => (measured ? [[id, measured] as const] : [])));
-  void autoLayout(
-    measuredSizes,
-    nodes.map(({ id, position }) => ({ id, position })),
-  );
-};
