@@ -11,6 +11,10 @@ export interface DrawingPace {
 /** Of the time that a drawing took, so many times are left to keys and fingers before the next. */
 const restFactor = 2;
 const maxRestMs = 200;
+/** A key does not notice a drawing that is shorter. */
+const briefDrawingMs = 16;
+/** For so long after a key, the next is expected. */
+const typingMs = 500;
 
 /**
  * Draws growing texts as often as the device can afford: every piece on a fast one, several at a time on a slow one,
@@ -18,6 +22,7 @@ const maxRestMs = 200;
  */
 export const createDrawingPace = (signal: AbortSignal): DrawingPace => {
   const waiting = new Map<string, () => void>();
+  const untilGapInTyping = watchTyping(signal);
   let isDrawing = false;
 
   const flush = (): void => {
@@ -32,7 +37,9 @@ export const createDrawingPace = (signal: AbortSignal): DrawingPace => {
       while (waiting.size > 0 && !signal.aborted) {
         const renderingMs = timeOf(() => flushSync(flush));
         const [layoutMs, paintingMs] = await Promise.all([timeOfLayout(), timeOfNextFrame()]);
-        await wait(Math.min(maxRestMs, restFactor * (renderingMs + layoutMs + paintingMs)));
+        const drawingMs = renderingMs + layoutMs + paintingMs;
+        await wait(Math.min(maxRestMs, restFactor * drawingMs));
+        if (drawingMs > briefDrawingMs) await untilGapInTyping();
       }
     } finally {
       isDrawing = false;
@@ -48,6 +55,31 @@ export const createDrawingPace = (signal: AbortSignal): DrawingPace => {
   };
 };
 
+/**
+ * A drawing that has begun cannot make way for a key. So while somebody types, it begins when a key has just been shown:
+ * then the next is furthest away.
+ */
+const watchTyping = (signal: AbortSignal): (() => Promise<void>) => {
+  let typesUntil = 0;
+  let wake = (): void => {};
+  const onInput = (): void => {
+    typesUntil = performance.now() + typingMs;
+    wake();
+  };
+  document.addEventListener("input", onInput, { signal, capture: true });
+
+  return async () => {
+    const leftMs = typesUntil - performance.now();
+    if (leftMs <= 0) return;
+    const nextKey = new Promise<void>((done) => {
+      wake = done;
+    });
+    await Promise.race([nextKey, wait(leftMs)]);
+    await new Promise(requestAnimationFrame);
+    await nextTask();
+  };
+};
+
 const timeOf = (work: () => void): number => {
   const start = performance.now();
   work();
@@ -56,7 +88,8 @@ const timeOf = (work: () => void): number => {
 
 /** In a task of its own: with a new formula, layout and painting in one would keep a key waiting for long. */
 const timeOfLayout = async (): Promise<number> => {
-  await nextTask();
+  // An ordinary task would come after the frame that fell due during the rendering.
+  await (globalThis.scheduler?.postTask(() => {}, { priority: "user-blocking" }) ?? nextTask());
   return timeOf(() => document.body.getBoundingClientRect());
 };
 
