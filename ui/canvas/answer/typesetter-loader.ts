@@ -30,14 +30,14 @@ const loadTypesetter = (): void => void loadOnce().catch(() => {});
 const loadOnce = keepSuccess(async () => {
   try {
     // In tasks of their own: all at once would hold up a slow phone noticeably.
-    const { prepareFormulas } = await import("./views/formula-markup.ts");
+    const { rehearseTypesetting } = await import("./views/rehearsal.ts");
     await nextTask();
-    prepareFormulas();
     const typesetter = await import("./views/typeset-answer.tsx");
     await nextTask();
     typesetter.prepareParser();
     await nextTask();
     typesetterStore.setState({ state: typesetter });
+    void rehearseTypesetting();
   } catch (error) {
     console.warn("The typesetter of answers could not be loaded", error);
     typesetterStore.setState({ state: "failed" });

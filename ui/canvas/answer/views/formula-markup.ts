@@ -20,14 +20,6 @@ export const formulaMarkup = (tex: string, displayMode: boolean): string | null 
   }
 };
 
-/** Fetches the faces that nearly every formula needs and runs the library once, so that the first one waits for neither. */
-export const prepareFormulas = (): void => {
-  formulaMarkup(String.raw`\sum_{i=1}^n \frac{\sqrt{x}}{\cos(\pi)}`, true);
-  for (const face of ["1em KaTeX_Main", "italic 1em KaTeX_Math", "1em KaTeX_Size1", "1em KaTeX_Size2"]) {
-    document.fonts?.load(face).catch(() => {});
-  }
-};
-
 const longestMarkup = 500_000;
 const deepestElement = 200;
 /** The library's own limit holds for no size below zero, and for no sum of sizes. */
