@@ -23,6 +23,7 @@ export const EdgeControls = ({ layout, detail, showList, closeDrawer }: Panels) 
         <button
           type="button"
           className="mobile-menu-button"
+          data-new-canvas={canvasId ? undefined : ""}
           aria-label={t("显示画布列表", "Show canvas list")}
           aria-expanded={layout.drawerOpen}
           onClick={showList}

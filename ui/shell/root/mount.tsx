@@ -33,6 +33,7 @@ export const mountInterface = (): void => {
   };
 
   handOverWait(container);
+  document.body.toggleAttribute("data-mounted", true);
   renderApp();
   onWindowEvent("mossferry:workspace-changing", () => {
     flushSync(() => root.render(<WaitingScreen text={pickText("正在切换账号…", "Switching accounts…")} />));
