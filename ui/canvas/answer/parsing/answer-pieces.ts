@@ -1,7 +1,7 @@
 import type { Definition, FootnoteDefinition, Root, RootContent } from "mdast";
 import { visit } from "unist-util-visit";
 import { type Label, parseMarkdown } from "./parse-markdown.ts";
-import { cutBlocks, type Seam } from "./piece-cuts.ts";
+import { cutBlocks, openFenceInList, type Seam } from "./piece-cuts.ts";
 
 /**
  * An answer as far as it has been parsed. It is parsed in pieces, so that no step takes long, and so that a text which
@@ -94,7 +94,8 @@ const settlePiece = (seam: Seam, source: string, defined: readonly Label[]): Set
   const lines = source.split("\n").length;
   // A few endless lines may be the start of a table or of code, which can be cut once there are more.
   if (lines < maxPieceLines && (source.length < maxPieceLength || lines <= 4)) return null;
-  return { ...describe(seam, source, all, labels), next: { ...firstSeam, start: seam.start + source.length } };
+  const next = { start: seam.start + source.length, lead: openFenceInList(all, seam.lead + source), continues: false };
+  return { ...describe(seam, source, all, labels), next };
 };
 
 const lastPiece = (seam: Seam, source: string, defined: readonly Label[]): Piece => {

@@ -41,7 +41,11 @@ const spanAt = (text: string, mark: string, start: number, find: Finder): Span |
   const end = close + 2;
   if (mark === "\\[") return { end, rewritten: displayBlock(text, start, end) };
   if (isBetween(find("\n", start), start, close)) return null;
-  const tex = text.slice(start + 2, close).trimStart();
+  // With a blank beside it a sign may pass for that of a price. The blank behind a backslash is a command, though.
+  const tex = text
+    .slice(start + 2, close)
+    .trim()
+    .replace(/\\$/, "\\ ");
   return { end, rewritten: `$${isInRow(text, start) ? withoutBars(tex) : tex}$` };
 };
 
@@ -76,7 +80,7 @@ const doubleDollarSpan = (text: string, start: number, find: Finder): Span | nul
 };
 
 /** Neither sign stands as that of a price or a variable would. */
-const cellFormula = /(?<!\w)\$(?![\s)]|\d[^$\n]{0,400} \| )[^$`\n]{1,400}(?<![\s(])\$(?![\w$])/y;
+const cellFormula = /(?<!\w)\$(?![\s)/]|\d[^$\n]{0,400} \| )[^$`\n]{1,400}(?<![\s(]|US)\$(?![\w$])/y;
 
 /** Where cells are written without blanks around them, a bar between two signs may as well end one. */
 const cellFormulaSpan = (text: string, start: number): Span | null => {

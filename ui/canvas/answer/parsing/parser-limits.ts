@@ -6,15 +6,18 @@ import type { Construct, ParseContext } from "micromark-util-types";
  */
 const maxParagraphLength = 32_000;
 const maxMarksInParagraph = 1_000;
+/** What must find a partner. An underscore inside a name looks for none. */
+const pairedMarks = /\*\*?|~~?|(?<![a-z\d])_|_(?![a-z\d])|[[\]<]/gi;
 const maxWordLength = 1_000;
+const addressStart = /www\.|https?:|@/i;
 const endlessPunctuation = /(?:[!"')*,.:;?_~\]]|&[a-z]+;){100}/i;
 const lastContainerColumn = 48;
 
 export const isCrowded = (text: string): boolean =>
   text.length > maxParagraphLength ||
-  (text.match(/[*_~[\]<]/g)?.length ?? 0) > maxMarksInParagraph ||
+  (text.match(pairedMarks)?.length ?? 0) > maxMarksInParagraph ||
   (text.length > maxWordLength && (text.match(/[\w+.@-]+/g) ?? []).some((word) => word.length > maxWordLength)) ||
-  endlessPunctuation.test(text);
+  (addressStart.test(text) && endlessPunctuation.test(text));
 
 export const hasTooManyColumns = (source: string): boolean => /^(?:[^\n|]*\|){1000}/m.test(source);
 

@@ -35,6 +35,19 @@ export const cutBlocks = (seam: Seam, source: string, blocks: readonly RootConte
   return null;
 };
 
+/**
+ * The lead for a piece that must begin inside a list item: the fence of the code that is open there, if any. Without it
+ * the closing fence would open a block that takes in the rest of the answer. One further right opens and closes none.
+ */
+export const openFenceInList = (blocks: readonly RootContent[], text: string): string => {
+  const last = blocks.at(-1);
+  if (last?.type === "list" || last?.type === "listItem") return openFenceInList(last.children, text);
+  if (last?.type !== "code" || !isOpen(last, text)) return "";
+  const [line = ""] = text.slice(lineStart(last, text)).split("\n", 1);
+  const [, margin = "", fence] = /^([ *+\d.)-]{0,3})((?:```|~~~).*)/.exec(line) ?? [];
+  return fence ? `${" ".repeat(margin.length)}${fence}\n` : "";
+};
+
 /** Puts together what `cutBlocks` has cut. */
 export const joinBlocks = (head: RootContent, rest: RootContent): readonly RootContent[] => {
   if (head.type === "list" && rest.type === "list") {
@@ -81,14 +94,16 @@ const beforeLastRow = (table: Table, text: string): InnerCut | null => {
   return { head: { ...table, children: table.children.slice(0, -1) }, place: lineStart(last, text), lead };
 };
 
-/** Only of a code block that is still open where the text ends: each line after its first is then one of its value. */
 const beforeLastLine = (code: Code, text: string): InnerCut | null => {
   const lead = fenceLine(code, text);
   const lines = code.value.split("\n");
-  const writtenLines = text.slice(lineStart(code, text), -1).split("\n").length - 1;
-  if (!lead || lines.length < 2 || lines.length !== writtenLines) return null;
+  if (!lead || lines.length < 2 || !isOpen(code, text)) return null;
   return { head: { ...code, value: lines.slice(0, -1).join("\n") }, place: lineStartAt(text, text.length - 1), lead };
 };
+
+/** Still open where the text ends: each line after its first is then one of its value. */
+const isOpen = (code: Code, text: string): boolean =>
+  code.value.split("\n").length === text.slice(lineStart(code, text), -1).split("\n").length - 1;
 
 const fenceLine = (code: Code, text: string): string | undefined =>
   /^ {0,3}(?:```|~~~)[^\n]*\n/.exec(text.slice(lineStart(code, text)))?.[0];

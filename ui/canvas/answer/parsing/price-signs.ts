@@ -3,7 +3,7 @@ import type { Code, Construct, Extension } from "micromark-util-types";
 
 /** Whether what was parsed as a formula, given with its dollar signs, is words after an amount of money. */
 export const isCurrency = (written: string): boolean =>
-  /^\$\s*[+-]?\d/.test(written) && /[a-z]{3}/i.test(written) && !texCommand.test(written);
+  /^\$\s*[+-]?\d/.test(written) && words.test(written) && !texCommand.test(written);
 
 /**
  * The syntax of formulas, in which the sign of a price opens none. Putting it right after the parse would be too late:
@@ -16,6 +16,8 @@ export const mathBesidePrices = (): Extension => {
 };
 
 const dollarSign = "$".charCodeAt(0);
+/** Three letters in a row, or the end of a Chinese clause. */
+const words = /[a-z]{3}|[\u4e00-\u9fff）][，。；]|[，。；][\u4e00-\u9fff]/i;
 const texCommand = /\\[a-z]/i;
 
 const unlessPrice = (formula: Construct): Construct => ({
@@ -38,6 +40,10 @@ const opensWithPrice = (before: string, written: string, after: string): boolean
   if (texCommand.test(written)) return false;
   // "Price ($)", and "100$ or 200$".
   if (/^\$[)）]/.test(written) || (/\d/.test(before) && /^\$[\s，。]/.test(written))) return true;
+  // "US$ 5 or US$ 6".
+  if (/[A-Z]/.test(before) && /^\$ ?\d/.test(written) && /[A-Z]\$$/.test(written)) return true;
+  // "Sales ($M), costs ($M)", and "$HOME or $PATH".
+  if (/^\$[^\s$]/.test(written) && /[\s(]\$$/.test(written) && /\w/.test(after)) return true;
   if (!/^\$[+-]?\d/.test(written)) return false;
   // The second sign begins something itself: "$5-$10", and "$5, so $x$".
   const isProse = isCurrency(written) || /\s\$$|[\u2e80-\uffef]/.test(written);

@@ -23,6 +23,17 @@ test.each([
   ["one on a line of its own", "So\n$$a$$\nand $$b$$ too", ".formula-display annotation", ["a"]],
   ["prices", "It is $5 now and $10 later", "p", ["It is $5 now and $10 later"]],
   ["prices without long words", "$5 to $10, $3-$4, 价格是$5，现在$10。Price ($), cost ($)", ".katex", []],
+  [
+    "other signs in prose",
+    "US$ 5 or US$ 6\n\nSales ($M), costs ($M)\n\n$HOME or $PATH\n\n$5（含税），单位为$。",
+    ".katex",
+    [],
+  ],
+  ["a formula with blanks before a letter", "The \\( n \\)th", "annotation", ["n"]],
+  ["signs in a table's head", "| $/kg | in US$ |\n|-|-|", "th", ["$/kg", "in US$"]],
+  ["a blank to fill in", `**Name:** ${"_".repeat(120)}`, "strong", ["Name:"]],
+  ["many lines in bold", `*a*\n${"**Name**: some_long_name\n".repeat(300)}`, "em", ["a"]],
+  ["what follows very long code in a list", `1. a\n   ~~~\n${"   b\n".repeat(2_000)}   ~~~\n\n# Next`, "h1", ["Next"]],
   ["prices in bold", "**$5** now and **$10** later", "strong", ["$5", "$10"]],
   ["formulas behind prices", "It is $5, so $x$ and $2$nd. 花了$5，公式$y$", "annotation", ["x", "2", "y"]],
   [
