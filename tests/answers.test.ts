@@ -30,6 +30,7 @@ const hostileAnswer = [
   "a".repeat(100_000),
   `${">".repeat(5_000)} deeper`,
   "*a [b](".repeat(3_000),
+  `${"*".repeat(990)}bold${"*".repeat(990)}`,
   `www.example.com${"?!".repeat(15_000)}x`,
   `\`\`\`\n${"wide ".repeat(200)}\n\`\`\``,
   '<img src="https://example.org/a.png" onerror="document.title = 1"> ![a](https://example.org/b.png)',
