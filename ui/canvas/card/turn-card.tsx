@@ -101,5 +101,7 @@ const frameClasses = (card: Card, marks: TurnNodeData, streaming: boolean): stri
 const farQuestionLength = 400;
 
 const FarQuestion = ({ card }: { readonly card: Card }) => (
-  <p className="turn-far">{clipUnits(useQuestionText(card), farQuestionLength)}</p>
+  <div className="turn-far">
+    <p>{clipUnits(useQuestionText(card), farQuestionLength)}</p>
+  </div>
 );

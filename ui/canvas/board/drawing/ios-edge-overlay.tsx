@@ -7,14 +7,14 @@ import { useViewportEffect } from "./use-viewport-effect.ts";
 export const IosEdgeOverlay = ({ board }: { readonly board: Board }) => (
   <div data-ios-canvas-edges>
     <div data-ios-canvas-edge-motion>
-      <svg aria-hidden="true">
-        <g ref={useViewportEffect(board, moveLines)}>
-          <LinesAndTiles board={board} animatesLines={false} />
-        </g>
+      <svg aria-hidden="true" ref={useViewportEffect(board, moveLines)}>
+        <LinesAndTiles board={board} animatesLines={false} />
       </svg>
     </div>
   </div>
 );
 
-const moveLines = (lines: SVGGElement, { x, y, zoom }: Viewport): void =>
-  lines.setAttribute("transform", `translate(${x} ${y}) scale(${zoom})`);
+/** The drawing moves as a whole: a transform inside it would have it laid out anew at every step. */
+const moveLines = ({ style }: SVGSVGElement, { x, y, zoom }: Viewport): void => {
+  style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
+};

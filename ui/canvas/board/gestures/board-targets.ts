@@ -17,6 +17,9 @@ export const isGround = (target: EventTarget | null): target is Element =>
 export const cardAround = (target: EventTarget | null): string | null =>
   (target instanceof Element && target.closest(".react-flow__node")?.getAttribute("data-id")) || null;
 
+/** Only a press here stops a moving view. The buttons above the canvas just do their work, and their zoom steps add up. */
+export const liesOnCanvas = (target: EventTarget | null): boolean => isGround(target) || cardAround(target) !== null;
+
 /** The card that is meant as a whole, be it on the page or a tile. Null on its buttons and fields. */
 export const pointedCard = (board: Board, event: Pointed): string | null => {
   if (isGround(event.target)) return board.cardAt(pointIn(event.target, event));

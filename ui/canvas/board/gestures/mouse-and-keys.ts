@@ -1,6 +1,6 @@
 import type { Board } from "../board.ts";
 import { centredOn, centreOf, rectContains, shownArea } from "../view/view-geometry.ts";
-import { cardAround, isGround, pointedCard } from "./board-targets.ts";
+import { cardAround, isGround, liesOnCanvas, pointedCard } from "./board-targets.ts";
 import { canvasWheelHandler } from "./wheel-handler.ts";
 
 /** What the board adds to the canvas component for mouse and keys, until the answered function is called. */
@@ -41,9 +41,6 @@ export const listenToMouseAndKeys = (
   element.addEventListener("keydown", openByKey, options);
   return () => listening.abort();
 };
-
-/** Not on the zoom buttons, whose steps add up. */
-const liesOnCanvas = (target: EventTarget | null): boolean => isGround(target) || cardAround(target) !== null;
 
 const isCardItself = (target: EventTarget | null): target is Element =>
   target instanceof Element && target.matches(".react-flow__node");

@@ -1,6 +1,6 @@
 import { liesIn } from "../../event-targets.ts";
 import type { Board } from "../board.ts";
-import { cardAround, isGround, pointedCard, takeOver } from "./board-targets.ts";
+import { cardAround, isGround, liesOnCanvas, pointedCard, takeOver } from "./board-targets.ts";
 import { CardPress } from "./card-press.ts";
 import { type FingerStep, flickVelocity } from "./flick.ts";
 import { ghostClickMs, swallowGhostClick } from "./ghost-click.ts";
@@ -25,8 +25,9 @@ export const listenToFingers = (element: HTMLElement, board: Board, openCard: (n
 
   const down = (event: PointerEvent): void => {
     if (event.pointerType === "mouse" || event.button !== 0 || liesIn(event.target, ".canvas-minimap")) return;
-    const isCatch = board.camera.isGliding;
-    board.camera.stop();
+    const isOnCanvas = liesOnCanvas(event.target);
+    const isCatch = isOnCanvas && board.camera.isGliding;
+    if (isOnCanvas) board.camera.stop();
     // Some browsers call a touch off when its element leaves the page.
     board.keep(event.pointerId, cardAround(event.target));
     if (event.pointerType === "touch") pinch.down(event);
@@ -81,7 +82,10 @@ export const listenToFingers = (element: HTMLElement, board: Board, openCard: (n
 
   /** The canvas component listens to touches, and would move the view as well. */
   const hideFromComponent = (event: TouchEvent): void => {
-    if (pinch.isActive || stroke?.press) event.stopPropagation();
+    if (!pinch.isActive && !stroke?.press) return;
+    event.stopPropagation();
+    // Else the browser follows a flick with an unseen glide of its own, and spends the next tap on stopping that.
+    if (event.type === "touchmove" && event.cancelable) event.preventDefault();
   };
 
   const ignoreLateClick = (event: MouseEvent): void => {
@@ -97,7 +101,7 @@ export const listenToFingers = (element: HTMLElement, board: Board, openCard: (n
   element.addEventListener("pointerup", up, options);
   element.addEventListener("pointercancel", up, options);
   element.addEventListener("touchstart", hideFromComponent, { ...options, passive: true });
-  element.addEventListener("touchmove", hideFromComponent, { ...options, passive: true });
+  element.addEventListener("touchmove", hideFromComponent, { ...options, passive: false });
   element.addEventListener("click", ignoreLateClick, options);
   // The phone's own answer to a long press would end the drag.
   element.addEventListener("contextmenu", (event) => stroke?.press && event.preventDefault(), options);
