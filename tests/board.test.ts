@@ -161,6 +161,15 @@ test("a large canvas glides after a flick, keeps few cards on the page, and open
   await expect.poll(opened).toEqual([13]);
 });
 
+test("a button answers while the canvas still glides", async () => {
+  const { page, spotOn, view } = await openBoard("android", "phone");
+  const fingers = await Fingers.on(page);
+  const { x, y } = (await page.getByRole("button", { name: "Zoom out" }).boundingBox()) ?? expect.unreachable();
+  await fingers.slide(await spotOn(0), { x: 0, y: 200 });
+  await Promise.all([fingers.letFly(), fingers.tap({ x: x + 22, y: y + 22 })]);
+  await expect.poll(async () => (await view()).zoom, { timeout: 5_000 }).toBe(0.83);
+});
+
 test("arranging a large canvas leaves room for a tall card that has never been in sight", async () => {
   const tall = { question: "Why? ".repeat(40), answer: `![Chart](chart.png)${"\n\nHigh water.".repeat(30)}` };
   const cards = manyCards(100).map((card, index) => (index === 25 ? { ...card, ...tall } : card));
