@@ -42,9 +42,14 @@ const startReading = async (screen: Device["screen"], answers: readonly Dictated
     await expect.poll(async () => (await view()).height).toBeGreaterThan(height + pixels);
   };
 
+  const answeredCalls = (): number =>
+    world.network.faults.received({ host: "models", method: "POST" }).filter(({ status }) => status !== null).length;
+  const callsBefore = answeredCalls();
   for (const [index, answer] of answers.entries()) {
     await ask(`Question ${index + 1}`, answer);
     await page.locator("[data-mark-unread]:enabled").waitFor();
+    // The call for the canvas's title follows the first answer, and would take what is dictated for the second.
+    if (index === 0) await expect.poll(answeredCalls).toBeGreaterThanOrEqual(callsBefore + 2);
   }
   return {
     phone,
