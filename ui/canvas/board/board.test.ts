@@ -125,6 +125,9 @@ describe("a large canvas", () => {
     rest();
     measure(board, 204);
     expect(nodeOf(board, "2")?.position.y).toBe(560);
+    const { nodes } = board.store.getState();
+    measure(board, 204);
+    expect(board.store.getState().nodes).toBe(nodes);
     measure(board, 360, ["1"]);
     expect(nodeOf(board, "2")?.position.y).toBe(720);
   });

@@ -120,16 +120,20 @@ const domAttributes = { "aria-roledescription": undefined };
 export const isSameList = <Item>(one: readonly Item[], other: readonly Item[]): boolean =>
   one.length === other.length && one.every((item, index) => item === other[index]);
 
-/** Takes in what the canvas component reports: measurements, and the steps of a drag or a resize. */
+/**
+ * Takes in what the canvas component reports: measurements, and the steps of a drag or a resize. A card is measured
+ * whenever it comes onto the page, mostly with no news: then the nodes stay the same, and no line is drawn anew.
+ */
 export const applyNodeChanges = (nodes: BoardNodes, changes: Iterable<NodeChange>): BoardNodes => {
-  const changed = new Map(nodes);
+  const changed = new Map<string, BoardNode>();
   for (const change of changes) {
-    const node = changed.get(change.id);
+    const node = changed.get(change.id) ?? nodes.get(change.id);
     if (!node) continue;
     const next = { ...node, ...changedFields(change) };
+    if (isSameData(next, node)) continue;
     changed.set(node.id, { ...next, rect: rectAt(next.position, next.measured ?? node.rect) });
   }
-  return changed;
+  return changed.size === 0 ? nodes : new Map([...nodes, ...changed]);
 };
 
 const changedFields = (change: NodeChange): Partial<BoardNode> => {
