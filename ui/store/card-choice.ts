@@ -1,8 +1,6 @@
-import type { AppState, Card } from "./app-state.ts";
+import type { Card } from "./app-state.ts";
 
 export type DetailPaneMode = "empty-canvas" | "detail" | "hidden";
-
-export const selectSelectedNodeId = (state: AppState): string | null => state.selectedNodeId;
 
 /** A new card takes the selection, unless the user has meanwhile turned from the card that it answers. */
 export const selectionAfterSend = ({

@@ -6,10 +6,6 @@ type Staged = Pick<PendingNodeDelete, "canvasId" | "rootNodeId">;
 
 const none: ReadonlySet<string> = new Set();
 
-/** The cards that one deletion takes from this canvas: its root, if that is among the cards, and all below it. */
-export const stagedSubtreeIds = (cards: ReadonlyMap<string, Linked>, canvasId: string | null, deletion: Staged) =>
-  hiddenByPendingDeletes(cards, canvasId, [deletion]);
-
 /** Such cards are neither drawn, nor selected, nor answered. Without a deletion it is always the same empty set. */
 export const hiddenByPendingDeletes = (
   cards: ReadonlyMap<string, Linked>,
