@@ -4,12 +4,14 @@ import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import type { Card } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
+import { deleteSubtree } from "#ui/store/editing/card-deletion.ts";
 import { type CardZoom, CardZoomContext } from "./card-zoom-context.ts";
 import { hasImageMarkup } from "./content/image-markup.ts";
 import { TurnCard } from "./turn-card.tsx";
 import type { TurnNodeData } from "./turn-node-data.ts";
 
 vi.mock("../answer/typesetter-loader.ts", () => ({ prepareTypesetter: () => {}, useTypesetter: () => "failed" }));
+vi.mock("#ui/store/editing/card-deletion.ts", () => ({ deleteSubtree: vi.fn() }));
 setLanguage("en");
 
 afterEach(() => {
@@ -143,4 +145,14 @@ test("a picture that has not arrived says so, is loaded after the next sync, and
   expect(document.querySelector("img")?.getAttribute("src")).toBe("blob:a");
   unmount();
   expect([revoke.mock.calls, listeners.size]).toEqual([[["blob:a"]], 0]);
+});
+
+test("the second half of a double press on Stop does not delete the card", () => {
+  show({ status: "streaming" });
+  store({ status: "cancelled" });
+  const button = screen.getByRole("button", { name: /^Delete/ });
+  fireEvent.click(button, { detail: 2 });
+  expect(deleteSubtree).not.toHaveBeenCalled();
+  fireEvent.click(button, { detail: 1 });
+  expect(deleteSubtree).toHaveBeenCalledWith("card");
 });

@@ -44,6 +44,7 @@ const CardFrame = ({ card, marks, knownHeight }: CardFrameProps) => {
     <article
       className={frameClasses(card, marks, streaming)}
       data-result={card.status}
+      data-selected={marks.isSelected || undefined}
       data-on-path={marks.onPath || undefined}
       style={tileHeight > 0 && !marks.resized ? { height: tileHeight } : undefined}
     >

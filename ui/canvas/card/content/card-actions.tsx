@@ -4,7 +4,7 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import type { Card } from "#ui/store/app-state.ts";
-import { setBanner, useAppStore } from "#ui/store/app-store.ts";
+import { appStore, setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { clearNewlyCompletedNode, markNodeUnread } from "#ui/store/canvases/read-state.ts";
 import { deleteSubtree } from "#ui/store/editing/card-deletion.ts";
@@ -31,7 +31,7 @@ export const CardActions = memo(({ nodeId, status, manual, parentId, flagged, un
         label={toParent}
         title={parentId === null ? t("没有父卡片", "No parent card") : toParent}
         disabled={parentId === null}
-        onClick={() => selectNode(parentId)}
+        onClick={() => parentId !== null && goToCard(parentId)}
       >
         <ActionIcon kind="up" />
       </ActionButton>
@@ -49,7 +49,8 @@ export const CardActions = memo(({ nodeId, status, manual, parentId, flagged, un
       ) : (
         <ActionButton
           label={t("删除此方框及其所有分支", "Delete this card and all its branches")}
-          onClick={() => void deleteSubtree(nodeId)}
+          // It takes the place of Stop, and so may get the second half of a double press on that.
+          onClick={({ detail }) => detail < 2 && void deleteSubtree(nodeId)}
         >
           <ActionIcon kind="close" />
         </ActionButton>
@@ -57,6 +58,13 @@ export const CardActions = memo(({ nodeId, status, manual, parentId, flagged, un
     </div>
   );
 });
+
+/** On a phone a card's parent mostly lies off the screen, where selecting it would show nothing. */
+const goToCard = (nodeId: string): void => {
+  const { currentCanvasId: canvasId } = appStore.getState();
+  selectNode(nodeId);
+  if (canvasId !== null) appStore.setState({ canvasFocusRequest: { canvasId, nodeId, gently: true } });
+};
 
 const FlagButton = ({ nodeId, flagged }: Pick<CardActionsProps, "nodeId" | "flagged">) => {
   const { t } = useLanguage();

@@ -15,6 +15,8 @@ export const ManualEditor = ({ nodeId, savedText }: ManualEditorProps) => {
   const { t } = useLanguage();
   const field = useRef<HTMLTextAreaElement>(null);
   const [text, setText] = useState(savedText);
+  // Until then a finger on the text moves the canvas: a note may fill the whole screen.
+  const [isWriting, setWriting] = useState(false);
   const [edit] = useState(() => createWaitingEdit(nodeId));
 
   useEffect(() => {
@@ -34,7 +36,7 @@ export const ManualEditor = ({ nodeId, savedText }: ManualEditorProps) => {
   return (
     <textarea
       ref={field}
-      className="turn-note-field nodrag nopan nowheel"
+      className={`turn-note-field nodrag nowheel${isWriting ? " nopan" : ""}`}
       aria-label={t("方框内容", "Card content")}
       placeholder={t("输入内容…", "Type content…")}
       value={text}
@@ -42,7 +44,9 @@ export const ManualEditor = ({ nodeId, savedText }: ManualEditorProps) => {
         setText(target.value);
         edit.change(target.value);
       }}
+      onFocus={() => setWriting(true)}
       onBlur={() => {
+        setWriting(false);
         if (text !== savedText) edit.change(text);
         edit.save();
       }}
