@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { addCloudCanvas, type CloudCard, cloudOf, manyCards } from "./cloud-canvases.ts";
 import { Fingers, type Point } from "./fingers.ts";
@@ -124,6 +125,60 @@ test.each(["android", "ios"] as const)("on %s one thumb pans, zooms, moves a car
 
   await phone.restart();
   expect(await view()).toEqual({ x: 60, y: 250, zoom: 0.5 });
+});
+
+test("a new branch is in sight when its panel closes, and the arrow leads back to its parent", async () => {
+  const { page, card, press, spotOn } = await openBoard("android", "phone");
+  const isWhole = async (shown: Locator): Promise<boolean> => {
+    const { x, y, width, height } = (await shown.boundingBox()) ?? expect.unreachable();
+    return x >= 0 && x + width <= 390 && y >= 0 && y + height <= 844;
+  };
+  await (await Fingers.on(page)).tap(await spotOn(0));
+  await page.getByRole("textbox", { name: "Message" }).fill("And the sun?");
+  await press("Send");
+  const branch = page.locator(".react-flow__node", { hasText: "And the sun?" });
+  await branch.waitFor();
+  await page.locator("[data-onboarding-close-detail]").tap();
+  await expect.poll(() => Promise.all([isWhole(branch), isWhole(card(0))])).toEqual([true, false]);
+
+  await branch.getByRole("button", { name: "Go to parent card" }).tap();
+  await expect.poll(() => isWhole(card(0))).toBe(true);
+});
+
+test("a finger on a note moves the canvas, and a tap writes in it", async () => {
+  const note = { question: "Ask about the subsidy", answer: "", parent: null, isNote: true };
+  const { page, card, spotOn, view, stored } = await openBoard("android", "phone", [note]);
+  const fingers = await Fingers.on(page);
+  await fingers.slide(await spotOn(0), { x: 0, y: 100 });
+  await fingers.up();
+  expect(await view()).toEqual({ x: 20, y: 200, zoom: 1 });
+  await card(0).getByRole("textbox").tap();
+  await page.keyboard.type("!");
+  await expect.poll(async () => (await stored(0))?.userMessage).toBe("Ask about the subsidy!");
+});
+
+test("on a tablet a mouse drags a card, and a double click opens the one that the panel would cover", async () => {
+  const { page, box, spotOn, opened, stored } = await openBoard("android", "wide");
+  const { mouse } = page;
+  const { x, y } = await spotOn(2);
+  await mouse.move(x, y);
+  await mouse.down();
+  await mouse.move(x + 5, y);
+  await mouse.move(x + 155, y, { steps: 4 });
+  await mouse.up();
+  await expect.poll(() => stored(2)).toMatchObject({ position: { x: expect.closeTo(538) } });
+
+  await mouse.click(x + 155, y);
+  const panel = page.locator(".node-detail");
+  await panel.waitFor();
+  const gapToPanel = async () => ((await panel.boundingBox())?.x ?? 0) - (await box(2)).x - 340;
+  await expect.poll(gapToPanel).toBeCloseTo(24, 0);
+  // The second click finds that the canvas has moved on.
+  const other = await box(1);
+  await mouse.move(other.x + other.width - 10, other.y + 100);
+  await mouse.down({ clickCount: 2 });
+  await mouse.up({ clickCount: 2 });
+  expect(await opened()).toEqual([2]);
 });
 
 test("a tap on the question opens the card, however close to its buttons", async () => {

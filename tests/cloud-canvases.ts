@@ -8,6 +8,8 @@ export interface CloudCard {
   readonly answer: string;
   /** The parent's place in the list. */
   readonly parent: number | null;
+  /** Nobody was asked: the question is the text of a note. */
+  readonly isNote?: boolean;
 }
 
 export type InsertRows = (table: string, rows: readonly object[]) => Promise<void>;
@@ -38,14 +40,14 @@ export const addCloudCanvas = async (insert: InsertRows, title: string, cards: r
   await insert("canvases", [{ id: canvasId, title, created_at: 1, updated_at: Date.now() }]);
   await insert(
     "nodes",
-    cards.map(({ question, answer, parent }, index) => ({
+    cards.map(({ question, answer, parent, isNote }, index) => ({
       id: cardIds[index],
       canvas_id: canvasId,
       parent_id: parent === null ? null : cardIds[parent],
       user_message: question,
       assistant_message: answer,
-      provider_id: openAiProviderId,
-      model: "gpt-6-luna",
+      provider_id: isNote ? "" : openAiProviderId,
+      model: isNote ? "" : "gpt-6-luna",
       status: "done",
       created_at: index + 1,
       updated_at: index + 1,

@@ -64,6 +64,8 @@ export interface DetailTopRequest {
 export interface CanvasFocusRequest {
   readonly canvasId: string;
   readonly nodeId: string;
+  /** The view keeps its zoom and moves no further than it must. Otherwise the card is put in the middle, life-size. */
+  readonly gently?: boolean;
 }
 
 /** A card with its branches, hidden already, whose deletion can still be called off. */

@@ -10,12 +10,15 @@ export interface BoardLayout {
   /** One of the two apps, on a screen of any size. */
   readonly isApp: boolean;
   readonly isTablet: boolean;
-  /** The board answers fingers itself, and a mouse cannot drag cards. */
+  /** The board answers fingers itself. */
   readonly hasTouchGestures: boolean;
+  /** Also a tablet or a phone may have one. */
+  readonly hasMouse: boolean;
 }
 
 export const useBoardLayout = (): BoardLayout => {
   const isMobileLayout = useMediaQuery(mobileLayoutQuery);
+  const hasMouse = useMediaQuery("(any-pointer: fine)");
   return useMemo(() => {
     const platform = pagePlatform();
     const { userAgent, platform: navigatorPlatform, maxTouchPoints } = navigator;
@@ -26,8 +29,9 @@ export const useBoardLayout = (): BoardLayout => {
         (platform === "android" && !isMobileLayout) ||
         isIPad({ platform, userAgent, navigatorPlatform, maxTouchPoints }),
       hasTouchGestures: usesTouchGestures(platform, isMobileLayout),
+      hasMouse,
     };
-  }, [isMobileLayout]);
+  }, [isMobileLayout, hasMouse]);
 };
 
 /** Beside a tablet's canvas the open card is being read, and a stray tap must not close it. */

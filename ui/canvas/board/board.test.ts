@@ -5,6 +5,7 @@ import { type Card, initialAppState, type PendingNodeDelete } from "#ui/store/ap
 import { appStore } from "#ui/store/app-store.ts";
 import { Board } from "./board.ts";
 import { fitOnFirstShow, keepCardsInSight, serveFocusRequests } from "./view/fits.ts";
+import { followLostCards } from "./view/reveal.ts";
 import type { Viewport } from "./view/view-geometry.ts";
 import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts";
 
@@ -14,9 +15,10 @@ const home: Viewport = { x: 0, y: 0, zoom: 1 };
 beforeEach(() => {
   const items = new Map<string, string>();
   vi.useFakeTimers();
-  vi.stubGlobal("requestAnimationFrame", (run: () => void) => setTimeout(run, 16));
+  vi.stubGlobal("requestAnimationFrame", (run: FrameRequestCallback) => setTimeout(() => run(performance.now()), 16));
   vi.stubGlobal("cancelAnimationFrame", clearTimeout);
   vi.stubGlobal("localStorage", { getItem: items.get.bind(items), setItem: items.set.bind(items) });
+  vi.stubGlobal("matchMedia", () => ({ matches: false }));
   vi.stubGlobal("window", new EventTarget());
   vi.stubGlobal("document", new EventTarget());
 });
@@ -163,6 +165,55 @@ describe("the view", () => {
     rest();
     expect(board.cardAt({ x: 195, y: 422 })).toBe("new");
     expect(appStore.getState().canvasFocusRequest).toBeNull();
+  });
+
+  test.each([
+    ["stays for a card in sight", { x: 100, y: 400 }, {}, { x: 0, y: 0 }],
+    ["keeps the status panel off a card above", { x: -400, y: -400 }, {}, { x: 224, y: 272 }],
+    ["leaves a card below the room to grow", { x: 1_000, y: 2_000 }, { status: "streaming" }, { x: -304, y: -448 }],
+    [
+      "shows a huge card from its top",
+      { x: 0, y: 900 },
+      { size: { width: 1_000, height: 1_200 } },
+      { x: -55, y: -378 },
+    ],
+  ] as const)("asked gently, it keeps its zoom and %s", (_, position, fields, expected) => {
+    const board = openBoard([card("a", null, { position, ...fields })], { ...home, zoom: 0.5 });
+    ends.push(serveFocusRequests(board));
+    measure(board, 100);
+    appStore.setState({ canvasFocusRequest: { canvasId: "canvas", nodeId: "a", gently: true } });
+    rest();
+    expect(board.camera.viewport).toEqual({ ...expected, zoom: 0.5 });
+  });
+
+  test("follows the open card when a panel covers it, and a note when the keyboard does", () => {
+    const board = openBoard([card("a", null, { position: { x: 600, y: 400 } })]);
+    let typedInId: string | null = null;
+    ends.push(followLostCards(board, () => typedInId));
+    const viewAt = (width: number, height: number): Viewport => {
+      board.sizeChanged({ width, height });
+      rest();
+      return board.camera.viewport;
+    };
+    appStore.setState({ selectedNodeId: "a" });
+    // It was out of sight before.
+    expect([viewAt(380, 844), viewAt(1_000, 844)]).toEqual([home, home]);
+    expect(viewAt(700, 844)).toEqual({ ...home, x: -264 });
+    expect(viewAt(700, 500).y).toBe(0);
+    typedInId = "a";
+    expect(viewAt(700, 480).y).toBe(-240);
+  });
+
+  test("follows when every card in sight is carried off, but not to another card after a deletion", () => {
+    const board = openBoard([card("a"), card("b", "a", { position: { x: 5_000, y: 0 } })]);
+    ends.push(followLostCards(board, () => null));
+    change("a", { position: { x: 2_000, y: 100 } });
+    rest();
+    expect(board.cardAt({ x: 195, y: 200 })).toBe("a");
+    const { viewport } = board.camera;
+    appStore.setState(({ nodes }) => ({ nodes: new Map([...nodes].slice(1)) }));
+    rest();
+    expect(board.camera.viewport).toBe(viewport);
   });
 
   test("is stored when it rests, and when the page goes away before that", () => {

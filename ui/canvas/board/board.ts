@@ -68,6 +68,11 @@ export class Board {
     this.store = createStore<BoardState>(() => ({ ...emptyBoard, viewport }));
   }
 
+  /** Whether a card is being dragged or resized. */
+  get isHoldingCard(): boolean {
+    return this.#held() !== null;
+  }
+
   /** Shows the app's cards until the answered function is called. */
   follow(): () => void {
     this.#readCards();

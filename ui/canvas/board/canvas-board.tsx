@@ -23,12 +23,13 @@ import { LinesAndTiles } from "./drawing/lines-and-tiles.tsx";
 import { BoardMinimap } from "./furniture/board-minimap.tsx";
 import { StatusPanel } from "./furniture/status-panel.tsx";
 import { ZoomControls } from "./furniture/zoom-controls.tsx";
-import { pointedCard } from "./gestures/board-targets.ts";
+import { pointedCard, typedInCard } from "./gestures/board-targets.ts";
 import { listenToMouseAndKeys } from "./gestures/mouse-and-keys.ts";
 import { listenToFingers } from "./gestures/touch-gestures.ts";
 import { type OpenCardListeners, openCard } from "./open-card.ts";
 import { fitOnFirstShow, keepCardsInSight, serveFocusRequests } from "./view/fits.ts";
 import { markPans } from "./view/pan-mark.ts";
+import { followLostCards } from "./view/reveal.ts";
 import { maxZoom, minZoom, type Viewport } from "./view/view-geometry.ts";
 import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts";
 import "./canvas-board.css";
@@ -68,7 +69,7 @@ const BoardView = ({ canvasId, ...listeners }: OpenCardListeners & { readonly ca
           aria-label={t("画布", "Canvas")}
           nodes={mounted as BoardNode[]}
           defaultViewport={storedViewport ?? undefined}
-          nodesDraggable={!layout.hasTouchGestures}
+          nodesDraggable={layout.hasMouse || !layout.hasTouchGestures}
           panOnScroll={layout.isApp}
           zoomOnScroll={!layout.isApp}
           zoomOnDoubleClick={layout.isApp && !layout.isTablet}
@@ -128,7 +129,13 @@ const useBoard = (canvasId: string, storedViewport: Viewport | null, { isApp }: 
   const height = useViewportStore((state) => state.height);
 
   useLayoutEffect(() => {
-    const ends = [board.follow(), rememberViewport(board), fitOnFirstShow(board), serveFocusRequests(board)];
+    const ends = [
+      board.follow(),
+      rememberViewport(board),
+      fitOnFirstShow(board),
+      serveFocusRequests(board),
+      followLostCards(board, typedInCard),
+    ];
     if (isApp && !storedViewport) ends.push(keepCardsInSight(board));
     return () => {
       for (const end of ends) end();

@@ -4,7 +4,7 @@ export const longPressDelayMs = 350;
 /** Milliseconds of vibration for a long press, where no native side answers it. */
 export const longPressVibration = 10;
 
-/** Off in a wide plain browser, where a mouse must be able to drag cards. */
+/** Off in a wide plain browser, where a mouse selects the text of cards. */
 export const usesTouchGestures = (platform: string | undefined, isMobileLayout: boolean): boolean =>
   isMobileLayout || isPhonePlatform(platform);
 

@@ -132,9 +132,13 @@ const showSentCard = (card: Card, { earlyStreamEvents }: StoreSession): void => 
   const { currentCanvasId, nodes, selectedNodeId: currentSelectedNodeId } = appStore.getState();
   if (currentCanvasId !== card.canvasId) return;
   if (card.parentId !== null && !nodes.has(card.parentId)) return;
+  const selectedNodeId = selectionAfterSend({ parentId: card.parentId, sentNodeId: card.id, currentSelectedNodeId });
   appStore.setState({
     nodes: nodes.has(card.id) ? nodes : withEntry(nodes, card.id, earlyStreamEvents.catchUp(card)),
-    selectedNodeId: selectionAfterSend({ parentId: card.parentId, sentNodeId: card.id, currentSelectedNodeId }),
+    selectedNodeId,
+    ...(selectedNodeId === card.id && {
+      canvasFocusRequest: { canvasId: card.canvasId, nodeId: card.id, gently: true },
+    }),
     banner: null,
   });
 };

@@ -33,7 +33,7 @@ export const isLargeCanvas = (cards: { readonly size: number }): boolean => card
 
 const defaultSize: Size = { width: defaultCardWidth, height: defaultCardHeight };
 /** Still leaves the gap of neighbours between the card and the row below. */
-const tallestOrdinaryCard = defaultCardHeight + 32;
+export const tallestOrdinaryCard = defaultCardHeight + 32;
 
 /** A node for every card. Whatever has not changed keeps its identity: each node, its data, and the whole. */
 export const buildBoardNodes = (source: BoardCards, previous: BoardNodes, held: HeldCard | null): BoardNodes => {

@@ -17,6 +17,10 @@ export const isGround = (target: EventTarget | null): target is Element =>
 export const cardAround = (target: EventTarget | null): string | null =>
   (target instanceof Element && target.closest(".react-flow__node")?.getAttribute("data-id")) || null;
 
+/** The note in whose field the cursor stands. */
+export const typedInCard = (): string | null =>
+  document.activeElement instanceof HTMLTextAreaElement ? cardAround(document.activeElement) : null;
+
 /** Only a press here stops a moving view. The buttons above the canvas just do their work, and their zoom steps add up. */
 export const liesOnCanvas = (target: EventTarget | null): boolean => isGround(target) || cardAround(target) !== null;
 

@@ -1,5 +1,5 @@
 import type { Board } from "../board.ts";
-import { centredOn, centreOf, rectContains, shownArea } from "../view/view-geometry.ts";
+import { revealCard } from "../view/reveal.ts";
 import { cardAround, isGround, liesOnCanvas, pointedCard } from "./board-targets.ts";
 import { canvasWheelHandler } from "./wheel-handler.ts";
 
@@ -18,10 +18,9 @@ export const listenToMouseAndKeys = (
     board.keep("mouse", isGround(event.target) ? pointedCard(board, event) : cardAround(event.target));
   };
 
-  const focus = ({ target }: FocusEvent): void => {
-    const nodeId = cardAround(target);
-    board.keep("focus", nodeId);
-    if (nodeId !== null && isCardItself(target) && target.matches(":focus-visible")) bringIntoView(board, nodeId);
+  const followTab = ({ key, altKey, target }: KeyboardEvent): void => {
+    const nodeId = key === "Tab" && !altKey ? cardAround(target) : null;
+    if (nodeId !== null) revealCard(board, nodeId);
   };
 
   const openByKey = (event: KeyboardEvent): void => {
@@ -31,23 +30,29 @@ export const listenToMouseAndKeys = (
     openCard(nodeId);
   };
 
+  // A click may slide its card from under the mouse. The second of a double click neither halts that nor hits another.
+  let hasClickedCard = false;
+  const ignoreSecondClick = (event: MouseEvent): void => {
+    if (event.detail < 2) hasClickedCard = pointedCard(board, event) !== null;
+    else if (hasClickedCard) event.stopPropagation();
+  };
+
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   const wheel = takesWheel ? canvasWheelHandler(element, board.camera) : stopView;
   element.addEventListener("wheel", wheel, { ...options, passive: !takesWheel });
-  element.addEventListener("mousedown", (event) => liesOnCanvas(event.target) && stopView(), options);
+  element.addEventListener(
+    "mousedown",
+    (event) => event.detail < 2 && liesOnCanvas(event.target) && stopView(),
+    options,
+  );
   element.addEventListener("pointermove", hover, options);
-  element.addEventListener("focusin", focus, options);
+  element.addEventListener("click", ignoreSecondClick, options);
+  element.addEventListener("focusin", ({ target }) => board.keep("focus", cardAround(target)), options);
   element.addEventListener("keydown", openByKey, options);
+  element.addEventListener("keyup", followTab, options);
   return () => listening.abort();
 };
 
 const isCardItself = (target: EventTarget | null): target is Element =>
   target instanceof Element && target.matches(".react-flow__node");
-
-const bringIntoView = ({ store, camera }: Board, nodeId: string): void => {
-  const { nodes, viewport, size } = store.getState();
-  const rect = nodes.get(nodeId)?.rect;
-  if (!rect || !viewport || !size || rectContains(shownArea(viewport, size), rect)) return;
-  camera.easeTo(centredOn(centreOf(rect), size, viewport.zoom));
-};

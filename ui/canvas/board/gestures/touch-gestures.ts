@@ -1,6 +1,6 @@
 import { liesIn } from "../../event-targets.ts";
 import type { Board } from "../board.ts";
-import { cardAround, isGround, liesOnCanvas, pointedCard, takeOver } from "./board-targets.ts";
+import { cardAround, liesOnCanvas, pointedCard, takeOver } from "./board-targets.ts";
 import { CardPress } from "./card-press.ts";
 import { type FingerStep, flickVelocity } from "./flick.ts";
 import { ghostClickMs, swallowGhostClick } from "./ghost-click.ts";
@@ -9,9 +9,10 @@ import { Pinch } from "./pinch.ts";
 /** The first finger or the pen, for as long as it is alone on the board. */
 interface Stroke {
   readonly pointerId: number;
-  /** Null beside the cards, where the canvas component pans, and on their controls. */
+  /** Null beside the cards and on their controls. */
   readonly press: CardPress | null;
-  readonly isOnGround: boolean;
+  /** Without a press it is the canvas component that pans, unless a control forbids it. */
+  readonly mayPan: boolean;
   /** It came down on a gliding canvas, and means to stop it. */
   readonly isCatch: boolean;
   readonly steps: FingerStep[];
@@ -37,7 +38,8 @@ export const listenToFingers = (element: HTMLElement, board: Board, openCard: (n
     } else if (event.isPrimary && !stroke?.press) {
       const press = pressCard(event);
       if (isCatch) press?.pan();
-      stroke = { pointerId: event.pointerId, press, isOnGround: isGround(event.target), isCatch, steps: [] };
+      const mayPan = isOnCanvas && !liesIn(event.target, ".nopan, .react-flow__resize-control");
+      stroke = { pointerId: event.pointerId, press, mayPan, isCatch, steps: [] };
     }
   };
 
@@ -71,11 +73,11 @@ export const listenToFingers = (element: HTMLElement, board: Board, openCard: (n
     else finish(ended, event.timeStamp);
   };
 
-  const finish = ({ press, isOnGround, isCatch, steps }: Stroke, liftedAt: number): void => {
+  const finish = ({ press, mayPan, isCatch, steps }: Stroke, liftedAt: number): void => {
     press?.end();
     if (press?.mode === "pending" || isCatch) swallowGhostClick(document);
     if (press?.mode === "pending") openCard(press.nodeId);
-    const hasPanned = press ? press.mode === "pan" : isOnGround;
+    const hasPanned = press ? press.mode === "pan" : mayPan;
     const velocity = hasPanned && flickVelocity(steps, liftedAt);
     if (velocity) board.camera.glide(velocity);
   };

@@ -1,6 +1,7 @@
 import { appStore } from "#ui/store/app-store.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNodes, boundsOf } from "../cards/board-nodes.ts";
+import { revealCard } from "./reveal.ts";
 import { fittedTo, type Rect, rectsOverlap, shownArea, type Viewport } from "./view-geometry.ts";
 
 const paddingAroundAll = 0.15;
@@ -11,7 +12,7 @@ export const viewOfAllCards = ({ nodes, size }: BoardState): Viewport | null => 
   return bounds && size && fittedTo(bounds, size, paddingAroundAll);
 };
 
-export const showCard = ({ store, camera }: Board, nodeId: string): void => {
+const showCard = ({ store, camera }: Board, nodeId: string): void => {
   const { nodes, size } = store.getState();
   const node = nodes.get(nodeId);
   if (node && size) camera.jumpTo(fittedTo(node.rect, size, paddingAroundOne));
@@ -51,9 +52,10 @@ export const keepCardsInSight = (board: Board): (() => void) => {
 export const serveFocusRequests = (board: Board): (() => void) =>
   inFrameWhen(
     board,
-    (state) => state.requestedId !== null && state.nodes.has(state.requestedId) && isLaidOut(state),
+    (state) => state.requestedId !== null && state.nodes.has(state.requestedId) && !!state.viewport && isLaidOut(state),
     ({ requestedId }) => {
-      if (requestedId !== null) showCard(board, requestedId);
+      const show = appStore.getState().canvasFocusRequest?.gently ? revealCard : showCard;
+      if (requestedId !== null) show(board, requestedId);
       appStore.setState({ canvasFocusRequest: null });
     },
   );
