@@ -1,4 +1,5 @@
 import { useCallback, useState } from "react";
+import { flushSync } from "react-dom";
 import { appStore } from "#ui/store/app-store.ts";
 import { shouldFollowSentNode } from "#ui/store/card-choice.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
@@ -15,7 +16,9 @@ export const useFollowRequest = (detail: DetailPanel, showCard: () => void) => {
       if (sentNode.parentId === null) {
         detail.open();
       } else if (detail.isWanted() && nodes.has(sentNode.nodeId)) {
-        if (shouldFollowSentNode({ sentNode, currentCanvasId, currentSelectedNodeId })) setRequest(sentNode);
+        if (!shouldFollowSentNode({ sentNode, currentCanvasId, currentSelectedNodeId })) return;
+        // At once. Left waiting, it is rendered when the board measures the new card, and no size may change then.
+        flushSync(() => setRequest(sentNode));
       }
     },
     [detail],

@@ -1,4 +1,5 @@
 import { type PointerEvent as ReactPointerEvent, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { exceedsPanSlop, longPressDelayMs } from "#ui/shared/gestures/gesture-values.ts";
 import { clampWidth } from "./detail-size.ts";
@@ -56,7 +57,9 @@ const followResize = (
     x = event.clientX;
     if (rightEdge !== null) {
       event.preventDefault();
-      onResize(clampWidth(rightEdge - x, window.innerWidth));
+      const width = clampWidth(rightEdge - x, window.innerWidth);
+      // In this frame. Left waiting, the edge trails the pointer, and moves in the midst of the board's measuring.
+      flushSync(() => onResize(width));
     } else if (exceedsPanSlop(x - press.clientX, event.clientY - press.clientY)) end();
   };
 
