@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { modelEffortKey } from "#engine/models/effort/effort-levels.ts";
 import { addDictatedModel, type DictatedAnswer } from "./dictated-model.ts";
 import { Fingers, type Point } from "./fingers.ts";
 import { type Device, openWorld, type World } from "./whole-app.ts";
@@ -21,7 +22,7 @@ const startReading = async (screen: Device["screen"], answers: readonly Dictated
   const phone = await world.openPhone("android", { screen });
   const { page } = phone;
   await phone.signIn("New account");
-  const { dictate } = await addDictatedModel(world, phone);
+  const { dictate, choice } = await addDictatedModel(world, phone);
   await phone.restart();
 
   const scroller = page.locator(".node-detail-scroll");
@@ -54,6 +55,7 @@ const startReading = async (screen: Device["screen"], answers: readonly Dictated
   return {
     phone,
     page,
+    choice,
     scroller,
     view,
     ask,
@@ -116,8 +118,8 @@ test("by wheel and keys: an answer is followed until the reader takes over, and 
 });
 
 test("by mouse: a long path comes in pages, and the panel keeps its width and its type", async () => {
-  const answers = Array.from({ length: 10 }, () => ({ text: "Yes." }));
-  const { phone, page, scroller } = await startReading("wide", [...answers, { text: "So.", reasoning: "Let me see." }]);
+  const answers = Array.from({ length: 11 }, () => ({ text: "Yes." }));
+  const { phone, page, scroller } = await startReading("wide", answers);
   const shown = () => page.locator(".detail-question").allTextContents();
   expect(await shown()).toEqual(["Question 9", "Question 10", "Question 11"]);
   await page.getByRole("button", { name: "Earlier turns" }).click();
@@ -145,7 +147,16 @@ test("by mouse: a long path comes in pages, and the panel keeps its width and it
   await expect.poll(size).toEqual([550, "16px"]);
   await page.getByRole("button", { name: "Read full screen" }).click();
   expect(await size()).toEqual([1_280, "16px"]);
+  const canvasTakesFocus = () =>
+    page.locator(".canvas-main button:enabled").evaluateAll((buttons) =>
+      buttons.some((button) => {
+        button.focus();
+        return document.activeElement === button;
+      }),
+    );
+  await expect.poll(canvasTakesFocus).toBe(false);
   await page.keyboard.press("Escape");
+  await expect.poll(canvasTakesFocus).toBe(true);
   expect(await size()).toEqual([550, "16px"]);
   await phone.restart();
   await expect.poll(size).toEqual([550, "16px"]);
@@ -197,4 +208,40 @@ test("by thumb: a drag takes over, a selection stays in its text, and a swipe cl
   expect(await panel.boundingBox()).toMatchObject({ x: 0 });
   await drag({ x: 100, y: 180 }, { x: 60, y: 20 });
   await panel.waitFor({ state: "detached" });
+});
+
+test("on a tablet: thoughts unfold and are followed, and the edge moves only for a finger that holds it", async () => {
+  const reader = await startReading("phone", [{ text: "Yes." }]);
+  const { phone, page, choice } = reader;
+  await page.setViewportSize({ width: 1_100, height: 800 });
+  await page.evaluate(
+    (model) =>
+      api.settings.set({
+        chatAdvancedMode: true,
+        customReasoningEffortsByModel: { [model]: ["high"] },
+        reasoningEffortByModel: { [model]: "high" },
+      }),
+    modelEffortKey(choice.providerId, choice.model),
+  );
+  await phone.restart();
+
+  await reader.ask("Question 2", { reasoning: lines(60), text: "So." });
+  const thoughts = page.locator(".reasoning .markdown-body");
+  await expect.poll(() => thoughts.textContent()).toContain("L59");
+  await page.locator(".detail-turn:last-child > .markdown-body", { hasText: "So." }).waitFor();
+  await expect.poll(async () => (await reader.view()).below).toBeLessThanOrEqual(1);
+  await page.getByRole("button", { name: "Reasoning returned by model" }).tap();
+  await thoughts.waitFor({ state: "detached" });
+
+  const fingers = await Fingers.on(page);
+  const width = async () => (await page.locator(".node-detail").boundingBox())?.width;
+  const edge = { x: 700, y: 300 };
+  await fingers.slide(edge, { x: -100, y: 0 });
+  await fingers.up();
+  expect(await width()).toBe(400);
+  await fingers.down(edge);
+  await page.locator(".detail-resize[data-active]").waitFor();
+  await fingers.moveBy({ x: -100, y: 0 });
+  await fingers.up();
+  await expect.poll(width).toBe(500);
 });

@@ -43,7 +43,8 @@ const watchKeyboard = (element: HTMLElement, parent: HTMLElement, pin: (top: num
     // Without a field to type in, a lower window is only a lower window.
     const isTyping = !isTurned && liesIn(document.activeElement, textFieldSelector);
     pin(isTyping && visibleHeight() < measured.height - keyboardHeight ? measured.restingTop : null);
-    if (!isTyping) measured = measure();
+    // A window that grows under a focused field was measured with the keyboard in it.
+    if (!isTyping || visibleHeight() > measured.height) measured = measure();
   };
   const evaluateOnceFocusHasMoved = (): void => {
     cancelAnimationFrame(frame);
