@@ -28,6 +28,7 @@ const hostileAnswer = [
   `${"> - ".repeat(12)}deep`,
   ["Column", "---", "0123456789"].map((cell) => `|${`${cell}|`.repeat(200)}`).join("\n"),
   "a".repeat(100_000),
+  `👍${"🏽".repeat(20_000)}`,
   `${">".repeat(5_000)} deeper`,
   "*a [b](".repeat(3_000),
   `${"*".repeat(990)}bold${"*".repeat(990)}`,

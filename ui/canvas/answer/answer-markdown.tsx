@@ -1,5 +1,6 @@
 import { memo } from "react";
 import { clipUnits } from "#engine/shared/clip-text.ts";
+import { withoutStackedMarks } from "./stacked-marks.ts";
 import { useTypesetter } from "./typesetter-loader.ts";
 import "./answer-markdown.css";
 
@@ -23,9 +24,9 @@ export const AnswerMarkdown = memo(({ text, cardPreview = false, subdued = false
   return (
     <div className={subdued ? "markdown-body compaction-notice" : "markdown-body"}>
       {typesetter === "loading" ? (
-        <p className="markdown-source is-waiting">{clipUnits(text, waitingLength)}</p>
+        <p className="markdown-source is-waiting">{withoutStackedMarks(clipUnits(text, waitingLength))}</p>
       ) : typesetter === "failed" ? (
-        <p className="markdown-source">{text}</p>
+        <p className="markdown-source">{withoutStackedMarks(text)}</p>
       ) : (
         <typesetter.TypesetAnswer text={text} cardPreview={cardPreview} />
       )}

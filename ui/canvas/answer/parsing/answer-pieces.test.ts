@@ -135,3 +135,11 @@ test.each([
   expect(after.complete).toBe(true);
   expect(before.settled.every((piece, index) => piece === after.settled[index])).toBe(true);
 });
+
+test.each([
+  ["nested lists", `> ${"- ".repeat(20)}a\n`],
+  ["nested quotations", `${">".repeat(40)}\n`],
+])("a block of %s that cannot be cut safely is cut before it holds up the page", (_, line) => {
+  const pieces = piecesOf(readAll(unread, line.repeat(300)));
+  expect(Math.max(...pieces.map(({ source }) => source.length))).toBeLessThan(6_000);
+});

@@ -42,6 +42,7 @@ const usualPieceLength = 800;
 /** A block that cannot be cut safely is cut all the same past these limits, since it would hold up the page. */
 const maxPieceLength = 60_000;
 const maxPieceLines = 1_200;
+const maxPieceParts = 3_000;
 
 /** One step towards the complete reading of `text`. Whatever was read of an earlier text and still holds is kept. */
 export const readOn = (before: Reading, text: string, pieceLength = usualPieceLength): Reading => {
@@ -93,9 +94,19 @@ const settlePiece = (seam: Seam, source: string, defined: readonly Label[]): Set
   if (cut) return { ...describe(seam, source, cut.blocks, labels), next: cut.next };
   const lines = source.split("\n").length;
   // A few endless lines may be the start of a table or of code, which can be cut once there are more.
-  if (lines < maxPieceLines && (source.length < maxPieceLength || lines <= 4)) return null;
+  if (lines <= 4) return null;
+  if (lines < maxPieceLines && source.length < maxPieceLength && partsOf(all, source) < maxPieceParts) return null;
   const next = { start: seam.start + source.length, lead: openFenceInList(all, seam.lead + source), continues: false };
   return { ...describe(seam, source, all, labels), next };
+};
+
+/** Items, cells, bold words and the like. A quotation in a quotation costs as much again in each of its lines. */
+const partsOf = (blocks: readonly RootContent[], source: string): number => {
+  let parts = source.match(/> ?(?=>)/g)?.length ?? 0;
+  visit({ type: "root", children: [...blocks] }, () => {
+    parts += 1;
+  });
+  return parts;
 };
 
 const lastPiece = (seam: Seam, source: string, defined: readonly Label[]): Piece => {

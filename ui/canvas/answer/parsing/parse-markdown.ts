@@ -5,9 +5,11 @@ import { mathFromMarkdown } from "mdast-util-math";
 import { gfm } from "micromark-extension-gfm";
 import type { Extension, ParseContext, Tokenizer } from "micromark-util-types";
 import { visit } from "unist-util-visit";
+import { withoutStackedMarks } from "../stacked-marks.ts";
+import { addressesInChinese, withQuickAddresses } from "./bare-addresses.ts";
 import { cjkEmphasis } from "./cjk-emphasis.ts";
 import { isUnclosed } from "./math-text.ts";
-import { hasTooManyColumns, isCrowded, leavePlain, limitNesting } from "./parser-limits.ts";
+import { blocksToSkip, crowdedAmong, isCrowded, leavePlain, limitNesting } from "./parser-limits.ts";
 import { isCurrency, mathBesidePrices } from "./price-signs.ts";
 
 /** The name of a link's or a footnote's definition, in the parser's normal form. */
@@ -24,7 +26,7 @@ declare module "mdast-util-math" {
 }
 
 // One tilde is how Chinese writes a range.
-const syntax = [gfm({ singleTilde: false }), mathBesidePrices(), cjkEmphasis];
+const syntax = [withQuickAddresses(gfm({ singleTilde: false })), mathBesidePrices(), cjkEmphasis];
 const builders = [...gfmFromMarkdown(), mathFromMarkdown()];
 /** The steps that find addresses in finished text. They are run by hand, so that crowded text is spared. */
 const addressFinders = builders.flatMap(({ transforms }) => transforms ?? []);
@@ -35,16 +37,14 @@ export const parseMarkdown = (source: string, labels: readonly Label[] = []): re
   try {
     // Most that looks crowded is code, or many paragraphs. A parse that leaves their insides alone tells.
     const plain = isCrowded(source) ? parse(source, labels, () => true) : null;
-    const crowded = plain
-      ? textHolders(plain)
-          .map(stretchOf)
-          .filter(({ start, end }) => isCrowded(source.slice(start, end)))
-      : [];
+    const stretches = plain ? textHolders(plain).map(stretchOf) : [];
+    const crowded = crowdedAmong(stretches, ({ start, end }) => source.slice(start, end));
     const isPlain = (offset: number): boolean => crowded.some(({ start, end }) => offset >= start && offset < end);
-    const root = parse(source, labels, isPlain);
+    const root = plain && crowded.length === stretches.length ? plain : parse(source, labels, isPlain);
     if (source.includes("$")) settleDollarSigns(root, source);
     const children = textHolders(root).filter((holder) => !isPlain(stretchOf(holder).start));
     for (const findAddresses of addressFinders) findAddresses({ type: "root", children });
+    unstackMarks(root);
     return root.children;
   } catch {
     // Should the parser trip over a text, the reader still gets its words.
@@ -64,8 +64,9 @@ const parse = (source: string, labels: readonly Label[], isPlain: (offset: numbe
   return fromMarkdown(source, {
     extensions: [
       ...syntax,
+      addressesInChinese(source),
       beforeFirstLine(prepare),
-      { disable: { null: hasTooManyColumns(source) ? ["table"] : [] } },
+      { disable: { null: blocksToSkip(source) } },
     ],
     mdastExtensions: treeBuilders,
   });
@@ -119,4 +120,11 @@ const settleDollarSigns = (root: Root, source: string): void =>
       const endsLine = !after || (after.type === "text" && after.value.startsWith("\n"));
       node.data = { standsAlone: startsLine && endsLine };
     }
+  });
+
+/** After the parse, since marks can also be written by their numbers. */
+const unstackMarks = (root: Root): void =>
+  visit(root, (node) => {
+    if ("value" in node) node.value = withoutStackedMarks(node.value);
+    else if ("alt" in node && node.alt) node.alt = withoutStackedMarks(node.alt);
   });

@@ -48,12 +48,15 @@ export const openFenceInList = (blocks: readonly RootContent[], text: string): s
   return fence ? `${" ".repeat(margin.length)}${fence}\n` : "";
 };
 
+/** The page lays out a table anew for each row that is added. A longer one goes on under its head, as in a book. */
+const maxTableRows = 500;
+
 /** Puts together what `cutBlocks` has cut. */
 export const joinBlocks = (head: RootContent, rest: RootContent): readonly RootContent[] => {
   if (head.type === "list" && rest.type === "list") {
     return [{ ...head, spread: head.spread || rest.spread, children: [...head.children, ...rest.children] }];
   }
-  if (head.type === "table" && rest.type === "table") {
+  if (head.type === "table" && rest.type === "table" && head.children.length < maxTableRows) {
     return [{ ...head, children: [...head.children, ...rest.children.slice(1)] }];
   }
   if (head.type === "code" && rest.type === "code") return [{ ...head, value: `${head.value}\n${rest.value}` }];
@@ -63,6 +66,7 @@ export const joinBlocks = (head: RootContent, rest: RootContent): readonly RootC
 const startsAfresh = (block: RootContent, previous: RootContent, text: string): boolean => {
   // The parser carries some of its state into and out of indented code.
   if ([previous, block].some((one) => one.type === "code" && !fenceLine(one, text))) return false;
+  if (block.type === "footnoteDefinition" && previous.type === "footnoteDefinition") return true;
   if (["heading", "code", "math", "thematicBreak"].includes(previous.type)) return true;
   const lineBefore = text.slice(lineStartAt(text, lineStart(block, text) - 1), lineStart(block, text));
   return /^[ \t]*\n$/.test(lineBefore) || (block.type === "heading" && isOneLine(block));

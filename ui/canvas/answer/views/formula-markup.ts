@@ -1,4 +1,5 @@
 import katex from "katex";
+import { lineWidth } from "./line-width.ts";
 import "./formula-markup.css";
 
 const longestFormula = 4_000;
@@ -13,12 +14,32 @@ export const formulaMarkup = (tex: string, displayMode: boolean): string | null 
   if (tex.length > longestFormula || macroDefinition.test(tex) || depthOf(tex, groupMarks) > deepestGroup) return null;
   if (endlessColumns.test(tex)) return null;
   try {
-    const markup = katex.renderToString(tex, { displayMode, trust: false, strict: "ignore", maxSize: 30 });
-    return isOversized(markup) ? null : markup;
+    // A label is for references, and shows nothing itself. The library does not know it.
+    const macros = { "\\label": "\\@firstoftwo{}" };
+    const markup = katex.renderToString(tex, { displayMode, macros, trust: false, strict: "ignore", maxSize: 30 });
+    return isOversized(markup) ? null : withReadableColors(markup);
   } catch {
     return null;
   }
 };
+
+/** Whether a formula in a line has a stretch without a place to break at that may be wider than a phone. */
+export const hasWideStretch = (markup: string): boolean =>
+  markup
+    .split('<span class="base">')
+    .slice(1)
+    .some((stretch) => lineWidth(stretch.replace(/<[^>]*>|\u200b/g, "")) > widestStretch);
+
+const widestStretch = 22;
+
+/** Models choose colours for white paper. Mixed with the theme's own, blue and even black can be read in the dark. */
+const withReadableColors = (markup: string): string =>
+  markup
+    .replace(
+      /color:(?<=<span [^<>]*[";]color:)(?!transparent)(#?\w+)/g,
+      "color:color-mix(in oklab,$1 40%,var(--text-strong))",
+    )
+    .replace(/color:(?<=<span [^<>]*background-color:)(#?\w+)/g, "color:color-mix(in oklab,$1 25%,transparent)");
 
 const longestMarkup = 500_000;
 const deepestElement = 200;

@@ -1,5 +1,6 @@
 import { memo } from "react";
-import { formulaMarkup } from "./formula-markup.ts";
+import { formulaMarkup, hasWideStretch } from "./formula-markup.ts";
+import { inStretches } from "./long-text.tsx";
 
 interface FormulaProps {
   readonly tex: string;
@@ -7,14 +8,11 @@ interface FormulaProps {
   readonly display: boolean;
 }
 
-/** From this length on, a formula in a line may be wider than a phone and have no place to break at. */
-const longInlineLength = 80;
-
 /** What cannot be typeset is shown as it was written. */
 export const Formula = memo(({ tex, display }: FormulaProps) => {
   const markup = formulaMarkup(tex, display);
-  if (markup === null) return display ? <code className="formula-source">{tex}</code> : `$${tex}$`;
-  const scrolls = display || tex.length > longInlineLength;
+  if (markup === null) return display ? <code className="formula-source">{inStretches(tex)}</code> : `$${tex}$`;
+  const scrolls = display || hasWideStretch(markup);
   return (
     <span
       className={display ? "formula-display" : scrolls ? "formula-long" : undefined}

@@ -5,6 +5,8 @@ import { memo, type ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { Formula } from "./formula.tsx";
+import { lineWidth } from "./line-width.ts";
+import { inStretches } from "./long-text.tsx";
 import { inlinesOf } from "./markdown-inlines.tsx";
 
 export const blocksOf = (blocks: readonly RootContent[]): ReactNode =>
@@ -33,11 +35,11 @@ const Block = memo(({ block }: { readonly block: RootContent }): ReactNode => {
       if (block.lang === "math") return <Formula tex={block.value} display />;
       return (
         <pre tabIndex={0}>
-          <code>{block.value}</code>
+          <code>{inStretches(block.value)}</code>
         </pre>
       );
     case "html":
-      return <p className="markdown-source">{block.value}</p>;
+      return <p className="markdown-source">{inStretches(block.value)}</p>;
     default:
       return null;
   }
@@ -122,9 +124,8 @@ const Row = memo(({ row, align, cell: Cell }: RowProps) => (
 /** A short cell stays on one line, a long one gets room to wrap in. Left alone, Chinese would stand one letter to a line. */
 const shortCellWidth = 16;
 
-/** In Latin letters, of which a Chinese one is as wide as two. */
 const textWidth = (nodes: readonly PhrasingContent[]): number =>
   nodes.reduce((width, node) => {
     if ("children" in node) return width + textWidth(node.children);
-    return "value" in node ? width + node.value.replace(/[\u2e80-\uffef]/g, "mm").length : width;
+    return "value" in node ? width + lineWidth(node.value) : width;
   }, 0);

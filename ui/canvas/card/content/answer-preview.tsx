@@ -5,6 +5,7 @@ import { truncateText } from "#ui/shared/truncate-text.ts";
 import type { Card } from "#ui/store/app-state.ts";
 import { AnswerMarkdown } from "../../answer/answer-markdown.tsx";
 import { CompactionNoticeText } from "../../answer/compaction-notice-text.tsx";
+import { withoutStackedMarks } from "../../answer/stacked-marks.ts";
 import { isCodexCard, isCompactionNotice } from "../card-kinds.ts";
 import { thinkingLabel } from "../card-labels.ts";
 import { hasImageMarkup } from "./image-markup.ts";
@@ -45,7 +46,9 @@ export const AnswerPreview = ({ card, resized, streaming }: AnswerPreviewProps) 
   const classes = ["turn-preview", !text && "is-stand-in", subdued && "compaction-notice", streaming && "is-growing"];
   return (
     <div className={classes.filter(Boolean).join(" ")}>
-      <p className={streaming ? "stream-cursor" : undefined}>{text ? <CompactionNoticeText text={text} /> : standIn}</p>
+      <p className={streaming ? "stream-cursor" : undefined}>
+        {text ? <CompactionNoticeText text={withoutStackedMarks(text)} /> : standIn}
+      </p>
     </div>
   );
 };
