@@ -60,6 +60,24 @@ test("nothing renders while an answer grows", async () => {
   expect(onRender).not.toHaveBeenCalled();
 });
 
+test("a routine sync changes nothing in the list, and one that takes its time is told", async () => {
+  const list = await show();
+  const sync = (syncing: boolean) => engine.emit("syncStatus", { ...idleSync, lastSyncAt: Date.now(), syncing });
+  await sync(false);
+  const atRest = list.innerHTML;
+  for (let round = 0; round < 3; round += 1) {
+    await sync(true);
+    await pass(600);
+    expect(list.innerHTML).toBe(atRest);
+    await sync(false);
+  }
+  await sync(true);
+  await pass(1_000);
+  expect(list.querySelector(".sync-line")?.textContent).toBe("Syncing…");
+  await sync(false);
+  expect(list.innerHTML).toBe(atRest);
+});
+
 test("a deletion shows while it runs, and its failure is told", async () => {
   const deletion = Promise.withResolvers<void>();
   deleteInEngine.mockReturnValue(deletion.promise);

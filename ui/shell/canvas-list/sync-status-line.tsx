@@ -4,6 +4,7 @@ import type { AttachmentIssue } from "#engine/shared/event-hub.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { setBanner } from "#ui/store/app-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
+import { useLasting } from "../account/use-lasting.ts";
 import { useSyncStatus } from "../account/use-sync-status.ts";
 import { openCard } from "../cards/open-card.ts";
 import { syncDetails, syncLabel } from "./sync-texts.ts";
@@ -18,12 +19,15 @@ export const SyncStatusLine = ({ onOpenCard }: SyncStatusLineProps) => {
   const { t } = useLanguage();
   const status = useSyncStatus();
   const details = status && syncDetails(status);
+  const syncLasts = useLasting(status?.syncing === true);
 
   if (!details) {
+    // The cloud is asked every few seconds, and mostly has nothing new.
+    const shown = status?.lastSyncAt ? { ...status, syncing: syncLasts } : status;
     return (
       <p className="sync-line">
         <ActionIcon kind="cloud" />
-        <span className="one-line">{syncLabel(status)}</span>
+        <span className="one-line">{syncLabel(shown)}</span>
       </p>
     );
   }

@@ -2,6 +2,7 @@ import { memo, useEffect, useState } from "react";
 import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { useLasting } from "../use-lasting.ts";
 import { formatDollars, formatPercent, usagePercentages, usageTone } from "./allowance-figures.ts";
 import { type Allowance, watchAllowance } from "./watch-allowance.ts";
 import "./allowance-panel.css";
@@ -11,6 +12,7 @@ export const AllowancePanel = memo(({ userId }: { readonly userId: string }) => 
   const { t } = useLanguage();
   const [allowance, onAllowance] = useState<Allowance>("unread");
   const [loading, onLoading] = useState(true);
+  const loadingLasts = useLasting(loading);
   const [refreshes, setRefreshes] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh starts the watch over
   useEffect(() => watchAllowance(userId, { onAllowance, onLoading }), [userId, refreshes]);
@@ -26,7 +28,7 @@ export const AllowancePanel = memo(({ userId }: { readonly userId: string }) => 
           className="icon-button"
           aria-label={refreshLabel}
           title={refreshLabel}
-          disabled={loading}
+          disabled={loading && (allowance === "unread" || loadingLasts)}
           onClick={() => {
             onAllowance("unread");
             setRefreshes(refreshes + 1);
