@@ -25,7 +25,7 @@ const parts: readonly Part[] = allParts.filter((part) => named.length === 0 || n
 if (parts.length < new Set(named).size) throw new Error(`The parts are: ${allParts.join(", ")}`);
 
 const cards = manyCards(1_000);
-const rounds = 3;
+const rounds = 5;
 const gestureMs = 2_000;
 /** Longer than from one sync to the next. */
 const idleMs = 20_000;

@@ -7,7 +7,14 @@ export const openScriptPage = async (browser: Browser, module: URL, device?: Bro
   const result = await build({
     configFile: false,
     logLevel: "warn",
-    build: { write: false, rolldownOptions: { input: fileURLToPath(module), output: { format: "iife" } } },
+    build: {
+      write: false,
+      rolldownOptions: {
+        input: fileURLToPath(module),
+        output: { format: "iife" },
+        checks: { moduleLevelDirective: false },
+      },
+    },
   });
   if (!("output" in result)) throw new Error("The page was not built");
   const page = await browser.newPage(device);

@@ -114,6 +114,11 @@ describe("a large canvas", () => {
     rest();
     expect(mountedIds(board)).toEqual(["1", "39", "40", "41", "42", "43", "79"]);
 
+    // The card that has just left the sight stays for the way back.
+    board.camera.jumpTo({ x: 0, y: -280 * 41, zoom: 1 });
+    rest();
+    expect(mountedIds(board)).toEqual(["1", "39", "40", "41", "42", "43", "44", "79"]);
+
     board.keep(7, null);
     board.camera.jumpTo({ x: 0, y: 0, zoom: 0.1 });
     rest();

@@ -5,6 +5,7 @@ import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { savePosition } from "#ui/store/editing/card-geometry.ts";
 import { canvasInteraction } from "#ui/store/small-stores/canvas-interaction.ts";
+import { cardZoomAt } from "../card/card-zoom-context.ts";
 import { boardCardsOf, concernsBoard } from "./cards/board-cards.ts";
 import { type BoardEdge, buildBoardEdges } from "./cards/board-edges.ts";
 import {
@@ -45,8 +46,8 @@ const emptyBoard: Omit<BoardState, "viewport"> = {
 /** Why a card must stay on the page wherever the view goes: a finger, by its pointer id, the mouse, or the focus. */
 type Keeper = number | "mouse" | "focus";
 
-/** More would hold a frame up for longer than a finger forgives. */
-const mountsPerFrame = 8;
+/** More would hold a frame up for longer than a finger forgives. From afar a card costs little beside the step itself. */
+const mountsPerFrame = { near: 8, far: 32, map: 0 };
 /** A step of the zoom by more than this share rushes past the cards: nobody reads them, so they wait for a moment. */
 const rushingZoomStep = 0.015;
 const rushMs = 60;
@@ -193,7 +194,7 @@ export class Board {
   #mountInNextFrame(): void {
     this.#frame ??= requestAnimationFrame(() => {
       this.#frame = null;
-      this.#show({}, performance.now() < this.#rushesUntil ? 0 : mountsPerFrame);
+      this.#show({}, performance.now() < this.#rushesUntil ? 0 : mountsPerFrame[cardZoomAt(this.camera.viewport.zoom)]);
     });
   }
 }

@@ -16,7 +16,7 @@ import { CardZoomContext, cardZoomAt } from "../card/card-zoom-context.ts";
 import { TurnCard } from "../card/turn-card.tsx";
 import { Board } from "./board.ts";
 import { type BoardLayout, clearsSelection, useBoardLayout } from "./board-layout.ts";
-import type { BoardNode } from "./cards/board-nodes.ts";
+import { type BoardNode, isLargeCanvas } from "./cards/board-nodes.ts";
 import { CanvasDots } from "./drawing/canvas-dots.tsx";
 import { IosEdgeOverlay } from "./drawing/ios-edge-overlay.tsx";
 import { LinesAndTiles } from "./drawing/lines-and-tiles.tsx";
@@ -59,9 +59,10 @@ const BoardView = ({ canvasId, ...listeners }: OpenCardListeners & { readonly ca
   const handlers = useMemo(() => componentHandlers(board, layout, open), [board, layout, open]);
   const mounted = useStore(board.store, (state) => state.mounted);
   const zoom = useStore(board.store, ({ viewport }) => viewport && cardZoomAt(viewport.zoom));
+  const isLarge = useStore(board.store, ({ nodes }) => isLargeCanvas(nodes));
 
   return (
-    <div ref={element} className="canvas-board" data-zoom={zoom}>
+    <div ref={element} className="canvas-board" data-zoom={zoom} data-large={isLarge || undefined}>
       <CardZoomContext value={zoom ?? "near"}>
         <ReactFlow
           {...componentSettings}

@@ -42,19 +42,27 @@ export const nextSight = (sight: Sight, viewport: Viewport, size: Size): Sight =
 
 /**
  * The cards to have on the page next: all of a small canvas; of a large one those that are kept, and those in the area,
- * of which `atMost` may be new, the middle first. Until its turn a card is a tile.
+ * of which `atMost` may be new, the middle first. Until its turn a card is a tile. One that has had its turn stays as far
+ * as lines are drawn, since a finger often comes back.
  */
 export const chooseMounted = (
-  { nodes, mounted, mountedArea }: Sight & { readonly nodes: BoardNodes; readonly mounted: readonly BoardNode[] },
+  {
+    nodes,
+    mounted,
+    mountedArea,
+    drawnArea,
+  }: Sight & { readonly nodes: BoardNodes; readonly mounted: readonly BoardNode[] },
   keptIds: ReadonlySet<string | null>,
   atMost: number,
 ): Mounting => {
   const all = [...nodes.values()];
   if (!isLargeCanvas(nodes)) return { mounted: all, isComplete: true };
-  if (!mountedArea) return { mounted: all.filter(({ id }) => keptIds.has(id)), isComplete: true };
+  if (!mountedArea || !drawnArea) return { mounted: all.filter(({ id }) => keptIds.has(id)), isComplete: true };
 
   const mountedIds = new Set(mounted.map(({ id }) => id));
-  const wanted = all.filter(({ id, rect }) => rectsOverlap(rect, mountedArea) || keptIds.has(id));
+  const wanted = all.filter(
+    ({ id, rect }) => rectsOverlap(rect, mountedIds.has(id) ? drawnArea : mountedArea) || keptIds.has(id),
+  );
   const fromMiddle = ({ rect }: BoardNode): number => distanceBetween(centreOf(rect), centreOf(mountedArea));
   const later = wanted
     .filter(({ id }) => !mountedIds.has(id) && !keptIds.has(id))

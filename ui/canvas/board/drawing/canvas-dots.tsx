@@ -1,3 +1,4 @@
+import { cardZoomAt } from "../../card/card-zoom-context.ts";
 import type { Board } from "../board.ts";
 import type { Viewport } from "../view/view-geometry.ts";
 import { useViewportEffect } from "./use-viewport-effect.ts";
@@ -11,7 +12,8 @@ export const CanvasDots = ({ board }: { readonly board: Board }) => (
 );
 
 const moveDots = ({ style }: HTMLDivElement, { x, y, zoom }: Viewport): void => {
-  const step = gap * zoom;
+  // From afar every other one, which is then large enough to be seen.
+  const step = gap * zoom * (cardZoomAt(zoom) === "near" ? 1 : 2);
   style.backgroundSize = `${step}px ${step}px`;
   style.transform = `translate(${x % step}px, ${y % step}px)`;
 };
