@@ -137,7 +137,7 @@ test("a new branch is in sight when its panel closes, and the arrow leads back t
   await page.getByRole("textbox", { name: "Message" }).fill("And the sun?");
   await press("Send");
   const branch = page.locator(".react-flow__node", { hasText: "And the sun?" });
-  await branch.waitFor();
+  await branch.waitFor({ state: "attached" });
   await page.locator("[data-onboarding-close-detail]").tap();
   await expect.poll(() => Promise.all([isWhole(branch), isWhole(card(0))])).toEqual([true, false]);
 

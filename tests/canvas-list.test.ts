@@ -24,7 +24,7 @@ const userOf = ({ page }: Phone) => {
     canvas,
     showList,
     titles: () => list.locator(".canvas-name").allTextContents(),
-    sees: (text: string) => page.getByText(text, { exact: true }).first().waitFor(),
+    sees: (text: string) => page.getByText(text, { exact: true }).filter({ visible: true }).first().waitFor(),
     /** Presses a button of the app that leads to the browser, and there the one of this name. */
     throughBrowser: async (button: string, choice: string) => {
       const [tab] = await Promise.all([page.waitForEvent("popup"), press(button)]);

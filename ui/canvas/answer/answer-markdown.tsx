@@ -6,6 +6,8 @@ import "./answer-markdown.css";
 
 interface AnswerMarkdownProps {
   readonly text: string;
+  /** More of it is on its way. */
+  readonly growing?: boolean;
   /** The text stands inside a card on the canvas. */
   readonly cardPreview?: boolean;
   /** The text is a notice, not an answer, and takes the quieter look. */
@@ -19,17 +21,19 @@ const waitingLength = 3_000;
  * Markdown with tables and formulas, set for reading. A long text appears from its top within a few frames, and of a
  * growing one only the end is set anew.
  */
-export const AnswerMarkdown = memo(({ text, cardPreview = false, subdued = false }: AnswerMarkdownProps) => {
-  const typesetter = useTypesetter();
-  return (
-    <div className={subdued ? "markdown-body compaction-notice" : "markdown-body"}>
-      {typesetter === "loading" ? (
-        <p className="markdown-source is-waiting">{withoutStackedMarks(clipUnits(text, waitingLength))}</p>
-      ) : typesetter === "failed" ? (
-        <p className="markdown-source">{withoutStackedMarks(text)}</p>
-      ) : (
-        <typesetter.TypesetAnswer text={text} cardPreview={cardPreview} />
-      )}
-    </div>
-  );
-});
+export const AnswerMarkdown = memo(
+  ({ text, growing = false, cardPreview = false, subdued = false }: AnswerMarkdownProps) => {
+    const typesetter = useTypesetter();
+    return (
+      <div className={subdued ? "markdown-body compaction-notice" : "markdown-body"}>
+        {typesetter === "loading" ? (
+          <p className="markdown-source is-waiting">{withoutStackedMarks(clipUnits(text, waitingLength))}</p>
+        ) : typesetter === "failed" ? (
+          <p className="markdown-source">{withoutStackedMarks(text)}</p>
+        ) : (
+          <typesetter.TypesetAnswer text={text} growing={growing} cardPreview={cardPreview} />
+        )}
+      </div>
+    );
+  },
+);

@@ -49,7 +49,7 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef }: OpenPanel
   const scrollerRef = useRef<HTMLElement>(null);
 
   const isMobileLayout = useMediaQuery(mobileLayoutQuery);
-  const [isFullScreen, setFullScreen] = useFullScreen(panelRef);
+  const [isFullScreen, setFullScreen] = useFullScreen();
   const isOverlay = isFullScreen || isMobileLayout;
   const [width, setWidth] = usePreferredWidth();
   const [fontSize, changeFontSize] = useFontSize();

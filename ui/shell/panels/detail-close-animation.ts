@@ -20,6 +20,7 @@ export const slideDetailOut = (onGone: () => void): (() => void) | null => {
     maxWidth: "none",
     pointerEvents: "none",
   });
+  panel.toggleAttribute("data-sliding", true);
   const slide = panel.animate(
     { transform: ["none", `translateX(${Math.max(width, window.innerWidth - left)}px)`], opacity: [1, 0] },
     { duration: 300, easing: "cubic-bezier(.4, 0, .2, 1)", fill: "forwards" },
@@ -28,6 +29,7 @@ export const slideDetailOut = (onGone: () => void): (() => void) | null => {
   const putBack = (): void => {
     slide.onfinish = null;
     slide.cancel();
+    panel.removeAttribute("data-sliding");
     if (style === null) panel.removeAttribute("style");
     else panel.setAttribute("style", style);
   };

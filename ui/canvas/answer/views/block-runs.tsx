@@ -5,7 +5,7 @@ import { shallow } from "zustand/shallow";
 import { afterTwoFrames } from "#ui/shared/frame-delay.ts";
 import { blocksOf } from "./markdown-blocks.tsx";
 
-const blocksPerRun = 10;
+const blocksPerRun = 4;
 /** Margins do not merge from one run into the next, so a run begins with a block that has none above it. */
 const opensRun: ReadonlySet<RootContent["type"]> = new Set(["paragraph", "list", "table", "blockquote"]);
 

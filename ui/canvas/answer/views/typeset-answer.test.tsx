@@ -10,7 +10,7 @@ setLanguage("en");
 afterEach(cleanup);
 
 const typeset = async (text: string): Promise<HTMLElement> => {
-  const { container } = render(<TypesetAnswer text={text} cardPreview={false} />);
+  const { container } = render(<TypesetAnswer text={text} growing={false} cardPreview={false} />);
   await waitFor(() => expect(container.querySelector(".markdown-unread")).toBeNull(), { timeout: 20_000 });
   return container;
 };
@@ -131,12 +131,12 @@ test.each([
 
 test("an answer that grows keeps the elements it has, and its first link finds the definition at its end", async () => {
   const text = `See [the tables].\n\n${"1. An item of a long list\n".repeat(100)}\n[the tables]: https://example.org/\n`;
-  const { container, rerender } = render(<TypesetAnswer text={text.slice(0, 60)} cardPreview={false} />);
+  const { container, rerender } = render(<TypesetAnswer text={text.slice(0, 60)} growing cardPreview={false} />);
   await waitFor(() => expect(container.querySelector("li")).not.toBeNull());
   const firstItem = container.querySelector("li");
 
   for (let end = 100; end < text.length + 100; end += 100) {
-    rerender(<TypesetAnswer text={text.slice(0, end)} cardPreview={false} />);
+    rerender(<TypesetAnswer text={text.slice(0, end)} growing={end < text.length} cardPreview={false} />);
   }
   await waitFor(() => expect(textsOf(container, "a")).toEqual(["the tables"]), { timeout: 20_000 });
   expect(container.querySelectorAll("ol > li")).toHaveLength(100);

@@ -9,14 +9,15 @@ import { useAnswerTree } from "./use-answer-tree.ts";
 
 interface TypesetAnswerProps {
   readonly text: string;
+  readonly growing: boolean;
   readonly cardPreview: boolean;
 }
 
 /** Between the 25 of Chinese and the 50 of English in a narrow panel. */
 const charactersPerLine = 32;
 
-export const TypesetAnswer = ({ text, cardPreview }: TypesetAnswerProps) => {
-  const { blocks, links, footnotes, unreadLength } = useAnswerTree(text);
+export const TypesetAnswer = ({ text, growing, cardPreview }: TypesetAnswerProps) => {
+  const { blocks, links, footnotes, unreadLength } = useAnswerTree(text, growing);
   const idPrefix = useId();
   const references = useMemo(() => ({ links, footnotes, idPrefix }), [links, footnotes, idPrefix]);
 

@@ -9,10 +9,10 @@ import { normalizeMathDelimiters } from "../parsing/math-text.ts";
  * The text parsed as far as there was time for. The usual case, a short text or a few more words, is done within the
  * same rendering; the rest follows in further tasks, between which the page draws and takes input.
  */
-export const useAnswerTree = (text: string): AnswerTree => {
+export const useAnswerTree = (text: string, isGrowing: boolean): AnswerTree => {
   const [reader] = useState(createReader);
   const [, redraw] = useReducer((count: number) => count + 1, 0);
-  const { tree, waitMs } = reader.read(text);
+  const { tree, waitMs } = reader.read(text, isGrowing);
 
   useEffect(() => {
     if (waitMs === null) return undefined;
@@ -38,9 +38,13 @@ const createReader = () => {
   let tree = answerTree(unread);
   let restsUntil = 0;
   let isNew = true;
+  let wasGrowing = false;
 
   /** `waitMs` tells when to ask again; it is null when the tree is that of the whole text. */
-  const read = (latest: string): { readonly tree: AnswerTree; readonly waitMs: number | null } => {
+  const read = (latest: string, isGrowing: boolean): { readonly tree: AnswerTree; readonly waitMs: number | null } => {
+    // The end of a turn changes much of the page in one task. The last words come in the next.
+    const hasJustEnded = wasGrowing && !isGrowing;
+    wasGrowing = isGrowing;
     if (latest !== written) text = normalizeMathDelimiters(latest.replace(/\r\n?/g, "\n"));
     written = latest;
     const isDone = (): boolean => reading.complete && reading.text === text;
@@ -48,7 +52,7 @@ const createReader = () => {
 
     const start = performance.now();
     if (start < restsUntil) return { tree, waitMs: restsUntil - start };
-    const standsBack = isNew && text.length > longText;
+    const standsBack = hasJustEnded || (isNew && text.length > longText);
     isNew = false;
     if (standsBack || !taskHasTime(start))
       return { tree: reading === unread ? { ...tree, unreadLength: text.length } : tree, waitMs: 0 };

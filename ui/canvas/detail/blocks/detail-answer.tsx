@@ -9,5 +9,11 @@ import { useShownText } from "./use-shown-text.ts";
 export const DetailAnswer = memo(({ card }: { readonly card: CardFacts }) => {
   const assistantMessage = useCard(card.id)?.assistantMessage ?? "";
   const text = useShownText(card, assistantMessage);
-  return <AnswerMarkdown text={text} subdued={isCompactionNotice({ ...card, assistantMessage })} />;
+  return (
+    <AnswerMarkdown
+      text={text}
+      growing={card.status === "streaming"}
+      subdued={isCompactionNotice({ ...card, assistantMessage })}
+    />
+  );
 });

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { appStore } from "#ui/store/app-store.ts";
 import { liesIn } from "../../event-targets.ts";
 import { clampFontSize, readFontSize, readPreferredWidth, saveFontSize, savePreferredWidth } from "./detail-size.ts";
@@ -29,9 +29,7 @@ export const useFontSize = (): readonly [size: number, changeSize: ChangeFontSiz
 };
 
 /** Escape ends it, unless that press closes something that lies over the panel. */
-export const useFullScreen = (
-  panelRef: RefObject<HTMLElement | null>,
-): readonly [isOn: boolean, setOn: (on: boolean) => void] => {
+export const useFullScreen = (): readonly [isOn: boolean, setOn: (on: boolean) => void] => {
   const [isOn, setOn] = useState(false);
   useEffect(() => {
     if (!isOn) return undefined;
@@ -39,13 +37,7 @@ export const useFullScreen = (
       if (key === "Escape" && !defaultPrevented && !isComposing && !liesIn(target, "dialog")) setOn(false);
     };
     window.addEventListener("keydown", onKeyDown);
-    // The Tab key would else walk on into the covered canvas, where Enter can delete a card that nobody sees.
-    const canvas = panelRef.current?.parentElement?.querySelector(":scope > main");
-    canvas?.setAttribute("inert", "");
-    return () => {
-      window.removeEventListener("keydown", onKeyDown);
-      canvas?.removeAttribute("inert");
-    };
-  }, [isOn, panelRef]);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, [isOn]);
   return [isOn, setOn];
 };

@@ -46,12 +46,14 @@ const watchSwipes = (panel: HTMLElement, close: () => void): (() => void) => {
   const slideAndClose = (offset: number): void => {
     start = null;
     swallowsClick = true;
+    panel.toggleAttribute("data-sliding", true);
     slide = slideAway(panel, offset);
     slide.onfinish = () => {
       // The shell takes the panel from where it stands now; if it stays after all, it must not stay out there.
       flushSync(close);
       slide?.cancel();
       slide = null;
+      panel.removeAttribute("data-sliding");
     };
   };
 
