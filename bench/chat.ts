@@ -2,7 +2,7 @@ import type { Browser, Page } from "playwright-core";
 import { launchBrowser } from "../tests/browser.ts";
 import { type BenchSite, openBenchSite } from "./chat/bench-site.ts";
 import type { CallTimes, ChatBench, MessageTimes, Strain } from "./chat/browser-page.ts";
-import { type PageTask, traceTasks } from "./chat/page-tasks.ts";
+import { traceTasks } from "./chat/page-tasks.ts";
 
 /**
  * A chat in the built app in a real browser, on a workspace of 5,000 cards: when the client library is loaded; what a
@@ -67,7 +67,7 @@ const reportStrains = async (browser: Browser, page: Page): Promise<void> => {
   for (const [name, strain] of Object.entries(strains)) {
     const run = () => page.evaluate((each) => chatBench.strain(each), strain);
     const { result: sends, tasks } = await traceTasks(browser, page, run);
-    const longest = (time: keyof PageTask): string =>
+    const longest = (time: "ms" | "processorMs"): string =>
       tasks.reduce((most, task) => Math.max(most, task[time]), 0).toFixed(0);
     const tooLong = tasks.filter(({ ms }) => ms > 50).length;
     const ratio = (median(sends) / median(calmSends)).toFixed(1);

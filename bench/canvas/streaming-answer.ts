@@ -101,13 +101,13 @@ const checkWhatIsShown = async (page: Page): Promise<void> => {
 };
 
 const reportTasks = (tasks: readonly PageTask[]): void => {
-  const longest = (time: keyof PageTask): string =>
-    tasks.reduce((most, task) => Math.max(most, task[time]), 0).toFixed(0);
-  const tooLong = tasks.filter(({ ms }) => ms > 100).length;
-  console.log(
-    `${answer.length} characters with ${formulas} formulas into the open card: ${tooLong} tasks above 100 ms`,
-  );
-  console.log(`  the longest takes ${longest("ms")} ms; on the processor, ${longest("processorMs")} ms at most`);
+  const describe = (some: readonly PageTask[]): string => {
+    const longest = some.reduce((most, { ms }) => Math.max(most, ms), 0);
+    return `${some.filter(({ ms }) => ms > 100).length} above 100 ms, the longest ${longest.toFixed(0)} ms`;
+  };
+  console.log(`${answer.length} characters with ${formulas} formulas into the open card`);
+  console.log(`  tasks in which the browser packs its heap: ${describe(tasks.filter(({ packsHeap }) => packsHeap))}`);
+  console.log(`  all other tasks: ${describe(tasks.filter(({ packsHeap }) => !packsHeap))}`);
 };
 
 const reportKeys = (meanwhile: readonly number[], atRest: readonly number[], bare: readonly number[]): void => {
