@@ -33,33 +33,36 @@ const section = (index: number): string => {
 const answer = Array.from({ length: formulas }, (_, index) => section(index)).join("");
 
 declare global {
-  /** For each key, the milliseconds from its press to the end of the frame that shows it. */
+  /** The milliseconds from a key's press until the screen shows it, for each key that took long enough to be told. */
   var keyDelays: number[];
 }
 
-/** Runs in the page. A key's own time stamp counts the wait behind other tasks too. */
-const noteKeyDelays = (): void => {
+/** The browser tells of no key that shows sooner, and of the others in steps of 8 ms. */
+const shortestToldMs = 16;
+
+/** Runs in the page. The browser's own count includes the wait behind other tasks, and the way of the frame to the screen. */
+const noteKeyDelays = (durationThreshold: number): void => {
   globalThis.keyDelays = [];
-  addEventListener("keydown", ({ timeStamp }) =>
-    requestAnimationFrame(() => {
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => keyDelays.push(performance.now() - timeStamp);
-      port2.postMessage(null);
-    }),
-  );
+  const wanted = { type: "event", durationThreshold };
+  new PerformanceObserver((events) => {
+    for (const { duration } of events.getEntriesByName("keydown")) keyDelays.push(duration);
+  }).observe(wanted);
 };
 
 /** Types into the emptied field while the condition holds, and answers the delays of the keys, shortest first. */
 const typeWhile = async (field: Locator, goesOn: (keys: number) => boolean): Promise<readonly number[]> => {
   const page = field.page();
   await field.fill("");
+  // Looking for it again among thousands of elements would be a long task of the benchmark's own.
+  const element = await field.elementHandle();
   let keys = 0;
   for (; goesOn(keys); keys += 1) {
     await page.keyboard.press(keys % 6 === 5 ? "Space" : "a");
     await page.waitForTimeout(keyPauseMs);
   }
-  if ((await field.inputValue()).length !== keys) throw new Error("Keys were lost on their way to the field");
-  return (await page.evaluate(() => keyDelays.splice(0))).toSorted((one, other) => one - other);
+  if ((await element?.inputValue())?.length !== keys) throw new Error("Keys were lost on their way to the field");
+  const told = await page.evaluate(() => keyDelays.splice(0));
+  return Array.from({ length: keys }, (_, key) => told[key] ?? shortestToldMs).sort((one, other) => one - other);
 };
 
 const slowDown = async (page: Page): Promise<void> => {
@@ -70,7 +73,7 @@ const typeInBareField = async (browser: Browser): Promise<readonly number[]> => 
   const page = await browser.newPage(screens.phone);
   await page.setContent('<meta name="viewport" content="width=device-width"><textarea></textarea>');
   await slowDown(page);
-  await page.evaluate(noteKeyDelays);
+  await page.evaluate(noteKeyDelays, shortestToldMs);
   const delays = await typeWhile(page.locator("textarea"), (keys) => keys < keysAtRest);
   await page.close();
   return delays;
@@ -137,7 +140,7 @@ try {
 
   const bare = await typeInBareField(browser);
   await slowDown(page);
-  await page.evaluate(noteKeyDelays);
+  await page.evaluate(noteKeyDelays, shortestToldMs);
   const composer = page.locator(".composer-shell textarea");
   const atRest = await typeWhile(composer, (keys) => keys < keysAtRest);
 

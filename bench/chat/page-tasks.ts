@@ -6,8 +6,8 @@ export interface PageTask {
   /** Without the time in which a busy machine ran something else. */
   readonly processorMs: number;
   /**
-   * The browser packs its heap to give memory back, when it sees fit. That takes as long in a page without any script
-   * that holds the same text.
+   * The browser packs its heap to give memory back, when it sees fit. That takes as long in a bare page that holds
+   * the same text.
    */
   readonly packsHeap: boolean;
 }
