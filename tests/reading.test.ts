@@ -206,8 +206,20 @@ test("by thumb: a drag takes over, a selection stays in its text, and a swipe cl
   await drag({ x: 100, y: 30 }, { x: 60, y: 40 });
   // A swipe that had been taken would have moved the panel by now.
   expect(await panel.boundingBox()).toMatchObject({ x: 0 });
+  expect(await page.locator(".react-flow__node:visible").count()).toBe(0);
+  const seenBehind = await panel.evaluateHandle((element) => {
+    const seen = new Set<string>();
+    const look = (): void => {
+      const card = document.querySelector(".react-flow__node");
+      if (card && element.getBoundingClientRect().left > 0) seen.add(getComputedStyle(card).visibility);
+      if (element.isConnected) requestAnimationFrame(look);
+    };
+    look();
+    return seen;
+  });
   await drag({ x: 100, y: 180 }, { x: 60, y: 20 });
   await panel.waitFor({ state: "detached" });
+  expect(await seenBehind.evaluate((seen) => [...seen])).not.toContain("hidden");
 });
 
 test("on a tablet: thoughts unfold and are followed, and the edge moves only for a finger that holds it", async () => {
