@@ -8,7 +8,7 @@ import { addCloudCanvas, cloudOf, manyCards } from "../tests/cloud-canvases.ts";
 import { Fingers, type Point } from "../tests/fingers.ts";
 import { openScriptPage } from "../tests/script-page.ts";
 import { openWorld, screens, type World } from "../tests/whole-app.ts";
-import { framesPerSecond, timeOpening, watchChanges } from "./canvas/page-watching.ts";
+import { framesPerSecond, slowDown, timeOpening, watchChanges } from "./canvas/page-watching.ts";
 
 /**
  * A canvas of 1,000 cards in the built app, on a phone whose processor is slowed four times, beside the bare node-graph
@@ -166,9 +166,7 @@ const watchFirstTouch = async ({ page, open }: Contender): Promise<void> => {
 if (parts.some((part) => part !== "streaming")) {
   const [world, browser] = await Promise.all([openWorld(), launchBrowser()]);
   const [app, bare] = await Promise.all([openApp(world), openBare(browser)]);
-  for (const { page } of [app, bare]) {
-    await (await page.context().newCDPSession(page)).send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  }
+  for (const { page } of [app, bare]) await slowDown(page);
   for (const trial of trials) if (parts.includes(trial.part)) await compareTrial(trial, app, bare);
   if (parts.includes("idle")) await watchIdle(app);
   if (parts.includes("touch")) await watchFirstTouch(app);

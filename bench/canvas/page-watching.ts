@@ -1,5 +1,9 @@
 import type { Page } from "playwright-core";
 
+export const slowDown = async (page: Page): Promise<void> => {
+  await (await page.context().newCDPSession(page)).send("Emulation.setCPUThrottlingRate", { rate: 4 });
+};
+
 /** From the call in the page to the last frame that changed anything on its canvas, in milliseconds. */
 export const timeOpening = async (page: Page, open: () => Promise<unknown>): Promise<number> => {
   const watch = await page.evaluateHandle(() => {

@@ -2,6 +2,7 @@ import type { Browser, Locator, Page } from "playwright-core";
 import { addDictatedModel } from "../../tests/dictated-model.ts";
 import { openWorld, screens } from "../../tests/whole-app.ts";
 import { type PageTask, traceTasks } from "../chat/page-tasks.ts";
+import { slowDown } from "./page-watching.ts";
 
 /**
  * An answer of 30,000 characters with 50 formulas grows in the open card, on a phone whose processor is slowed four times,
@@ -65,10 +66,6 @@ const typeWhile = async (field: Locator, goesOn: (keys: number) => boolean): Pro
   return Array.from({ length: keys }, (_, key) => told[key] ?? shortestToldMs).sort((one, other) => one - other);
 };
 
-const slowDown = async (page: Page): Promise<void> => {
-  await (await page.context().newCDPSession(page)).send("Emulation.setCPUThrottlingRate", { rate: 4 });
-};
-
 const typeInBareField = async (browser: Browser): Promise<readonly number[]> => {
   const page = await browser.newPage(screens.phone);
   await page.setContent('<meta name="viewport" content="width=device-width"><textarea></textarea>');
@@ -114,6 +111,8 @@ const reportTasks = (tasks: readonly PageTask[]): void => {
 };
 
 const reportKeys = (meanwhile: readonly number[], atRest: readonly number[], bare: readonly number[]): void => {
+  // A browser that told of no key at all would pass for one that shows them all at once.
+  if (meanwhile.every((ms) => ms === shortestToldMs)) throw new Error("The browser has not timed the keys");
   const median = (delays: readonly number[]): number => delays[Math.floor(delays.length / 2)] ?? 0;
   const ratio = (median(meanwhile) / median(atRest)).toFixed(2);
   const tooLate = meanwhile.filter((ms) => ms > 100).length;

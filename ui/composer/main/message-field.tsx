@@ -75,10 +75,13 @@ const useFittedHeight = (field: RefObject<HTMLTextAreaElement | null>, text: str
 
 /** The styles set the greatest height, beyond which the text scrolls. */
 const fitHeight = (field: HTMLTextAreaElement): void => {
-  const frame = field.parentElement;
   // An empty field has its one line, and a message that is sent brings enough to lay out.
-  if (field.value === "") field.style.height = "";
-  if (!frame || field.value === "") return;
+  if (field.value === "") {
+    field.style.height = "";
+    return;
+  }
+  const frame = field.parentElement;
+  if (!frame) return;
   // The frame holds its height meanwhile. Else the answer above would grow for a moment, and lose its reading position.
   frame.style.minHeight = `${frame.offsetHeight}px`;
   Object.assign(field.style, { height: "0", minHeight: "0" });
