@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { madeWith, type PressedWith, usePress } from "#ui/shared/gestures/use-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AttachIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { spaceAboveAnchor } from "#ui/shared/layout/device-layout.ts";
@@ -8,7 +9,6 @@ import { useBackPress } from "#ui/shared/use-back-press.ts";
 import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
 import { onViewportChange, visibleArea } from "#ui/shared/viewport.ts";
 import { PhotosAndCameraMenuItem } from "../controls/photos-menu-item.tsx";
-import { madeWith, type PressedWith, usePress } from "../controls/press-guard.ts";
 import { useIsBusy } from "../main/composer-store.ts";
 import { importArxivPaper, pickAttachments } from "./add-attachments.ts";
 import "./attachments.css";

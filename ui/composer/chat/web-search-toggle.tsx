@@ -1,8 +1,8 @@
 import { useLanguage } from "#engine/language/use-language.ts";
+import { usePress } from "#ui/shared/gestures/use-press.ts";
 import { WebIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { supportsWebSearch } from "#ui/shared/models/model-cost.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { usePress } from "../controls/press-guard.ts";
 import { useComposerStore } from "../main/composer-store.ts";
 import { providerOf, toggleWebSearch, wantsWebSearch } from "./chat-settings.ts";
 

@@ -1,11 +1,11 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { madeWith, usePress } from "#ui/shared/gestures/use-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { SendIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { pendingAttachmentsFor } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
-import { madeWith, usePress } from "../controls/press-guard.ts";
 import { isSelectedStopping, isSelectedStreaming } from "../main/canvas-facts.ts";
 import { useIsBusy } from "../main/composer-store.ts";
 import { useDraft } from "../main/drafts.ts";

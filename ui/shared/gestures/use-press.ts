@@ -1,5 +1,5 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
-import { exceedsPanSlop } from "#ui/shared/gestures/gesture-values.ts";
+import { exceedsPanSlop } from "./gesture-values.ts";
 
 export type PressedWith = "pointer" | "keys";
 
