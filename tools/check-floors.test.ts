@@ -15,6 +15,12 @@ test.each([
     'write "#engine/shared/b.ts"',
   ],
   ["a service into the interface", "ui/store/a.ts", 'import { Sync } from "#engine/backend/sync.ts";', "only types"],
+  [
+    "a service into a pure rule",
+    "engine/store/records/a.ts",
+    'import { b } from "../repository/b.ts";',
+    "takes only types",
+  ],
   ["the bridge", "engine/host/a.ts", 'import { App } from "@capacitor/app";', "only engine/platform"],
 ])("refuses an import %s", (_, file, text, problem) => {
   expect(faultsOf(file, `// first line\n${text}`)).toEqual([expect.stringMatching(`^${file}:2: .*${problem}`)]);
@@ -25,12 +31,16 @@ test("lets through what goes down, stays in the room, or brings types alone", ()
     'import {\n  a,\n  b,\n} from "#engine/shared/a.ts";',
     'import { c } from "./c.ts";',
     'import type { Api } from "#engine/host/api/workspace-api.ts";',
+    'import { mergeCards } from "#engine/store/records/cards.ts";',
+    'import { speechModels } from "#engine/dictation/speech-models.ts";',
     'import { useState } from "react";',
   ].join("\n");
   expect(faultsOf("ui/store/a.ts", text)).toEqual([]);
 });
 
-test("names a circle once", () => {
-  const faults = faultsOf("engine/store/a.ts", 'import "./b.ts";', { "engine/store/b.ts": 'import "./a.ts";' });
+test("names a circle once, also one of types", () => {
+  const faults = faultsOf("engine/store/a.ts", 'import type { B } from "./b.ts";', {
+    "engine/store/b.ts": 'import "./a.ts";',
+  });
   expect(faults).toEqual(["imports in a circle: engine/store/a.ts → engine/store/b.ts → engine/store/a.ts"]);
 });

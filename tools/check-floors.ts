@@ -1,6 +1,6 @@
 import { globSync, readFileSync } from "node:fs";
-import { dirname, join } from "node:path/posix";
-import { pureRooms, rooms } from "./rooms.ts";
+import { dirname, join, matchesGlob } from "node:path/posix";
+import { purePlaces, rooms } from "./rooms.ts";
 
 interface Import {
   readonly specifier: string;
@@ -18,7 +18,7 @@ export const floorFaults = (files: ReadonlyMap<string, string>): readonly string
       const problem = importProblem(file, found);
       if (problem) faults.push(`${file}:${found.line}: ${problem}`);
       const target = resolveImport(file, found.specifier);
-      if (target && files.has(target) && !found.typeOnly) targets.push(target);
+      if (target && files.has(target)) targets.push(target);
     }
     graph.set(file, targets);
   }
@@ -65,11 +65,12 @@ const importProblem = (file: string, { specifier, typeOnly }: Import): string | 
       : `page scripts import only engine/shared`;
   if (targetFloor < 0) return `"${specifier}" is no room of the app`;
   if (targetFloor > floor) return `${from} lies below ${to}`;
-  if (from.startsWith("ui/") && to.startsWith("engine/") && !typeOnly && !pureRooms.some((room) => room === to)) {
-    return `the interface takes only types from ${to}`;
-  }
-  return null;
+  if (typeOnly || isPure(target)) return null;
+  if (from.startsWith("ui/") && to.startsWith("engine/")) return `the interface takes only types from ${target}`;
+  return isPure(file) ? `what is pure takes only types from ${target}` : null;
 };
+
+const isPure = (file: string): boolean => purePlaces.some((pattern) => matchesGlob(file, pattern));
 
 /** Each circle once, named by the path that closes it. */
 const circles = (graph: ReadonlyMap<string, readonly string[]>): readonly string[] => {

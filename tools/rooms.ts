@@ -22,11 +22,15 @@ export const rooms = [
   "ui/shell",
 ] as const;
 
-/** Rooms of the engine whose functions the interface may call. Of all others it takes types alone. */
-export const pureRooms = [
-  "engine/shared",
-  "engine/language",
-  "engine/theme",
-  "engine/notices",
-  "engine/models",
+/**
+ * Where the engine's rules and tables stand that the interface may call, as patterns of file paths. From everywhere
+ * else in the engine it takes types alone. What is pure calls only what is pure.
+ */
+export const purePlaces = [
+  "engine/{shared,language,theme,notices,models}/**",
+  "engine/store/records/**",
+  "engine/context/media-placement/**",
+  "engine/context/attachments/{agent-attachments,*-limits}.ts",
+  "engine/remote/{commands,devices}/**",
+  "engine/dictation/*-{limits,models}.ts",
 ] as const;
