@@ -1,5 +1,6 @@
 import type { CardAttachment } from "#engine/store/records/attachment-record.ts";
-import type { AgentEngine, RemoteSettings } from "../commands/envelope.ts";
+import type { NodeView } from "#engine/store/records/record-views.ts";
+import type { AgentEngine, PermissionMode, RemoteSettings } from "../commands/envelope.ts";
 import type { RemoteQuestionSet } from "./question-sets.ts";
 
 /** One run of the desktop edition on a computer of the user, as its row in the relay tells of it. */
@@ -168,6 +169,20 @@ export type ActivityKind = (typeof activityKinds)[number];
 
 export const activityStatuses = ["running", "completed", "failed", "declined"] as const;
 export type ActivityStatus = (typeof activityStatuses)[number];
+
+/** What a card shows of the agent that works on it. Stored cards have nothing of the kind. */
+export interface NodeAgent {
+  readonly type: AgentEngine;
+  /** Codex only: it works on another computer. */
+  readonly remote?: boolean | undefined;
+  readonly permissionMode?: PermissionMode | undefined;
+  readonly activities: readonly AgentActivity[];
+}
+
+/** A card made of a computer's report, until sync brings the card itself. */
+export interface RemoteNode extends NodeView {
+  readonly agent: NodeAgent;
+}
 
 /** A message that waits on the computer while a turn runs. */
 export interface PendingInput {
