@@ -1,3 +1,5 @@
+import { readFlag, readListOf, readNumber, readOneOf, readOr, readRecord, readText } from "#engine/shared/read-data.ts";
+
 /** What a computer answered to a command; each action fills its own fields. */
 export interface RemoteCommandResult {
   /** The card that was created, or that goes on. */
@@ -19,7 +21,8 @@ export interface RemoteCommandResult {
   readonly claudeBrowse?: unknown;
 }
 
-export type StopStatus = "done" | "cancelled" | "error";
+const stopStatuses = ["done", "cancelled", "error"] as const;
+export type StopStatus = (typeof stopStatuses)[number];
 
 /** A conversation with the agent about one card, held by the computer. */
 export interface SideChat {
@@ -51,3 +54,42 @@ export interface TransferProgress {
   /** From 0 to 99. */
   readonly percent: number;
 }
+
+/** The `result` of a command's row. What the computer wrote in another form is taken as absent. */
+export const parseCommandResult = (value: unknown): RemoteCommandResult => readResult(value) ?? {};
+
+const readResult = readRecord<RemoteCommandResult>(
+  {},
+  {
+    nodeId: readText,
+    stopStatus: readOneOf(stopStatuses),
+    deliveryCancelled: readFlag,
+    appendStatus: readText,
+    sideChat: readRecord<SideChat>(
+      {
+        id: readText,
+        nodeId: readText,
+        busy: readOr(readFlag, false),
+        error: readOr(readText, null),
+        messages: readOr(readListOf(readRecord<SideChatMessage>({ role: readText, text: readText }, {})), []),
+      },
+      {},
+    ),
+    // Read in any form, so that a bad one is refused as such and not taken for none.
+    file: readRecord<TransferredFile>(
+      {
+        key: readOr(readText, ""),
+        name: readOr(readText, ""),
+        size: readOr(readNumber, -1),
+        sha256: readOr(readText, ""),
+      },
+      {},
+    ),
+    transferProgress: readRecord<TransferProgress>({ phase: readOneOf(["preparing"]), percent: readNumber }, {}),
+    commandPanel: (panel) => panel,
+    directory: (listing) => listing,
+    sessionHistory: (history) => history,
+    mentions: (mentions) => mentions,
+    claudeBrowse: (answer) => answer,
+  },
+);

@@ -56,7 +56,8 @@ export interface RemoteCommand {
   readonly commandPanel?: CommandPanelRequest | undefined;
 }
 
-export type AgentEngine = "codex" | "claude-code";
+export const agentEngines = ["codex", "claude-code"] as const;
+export type AgentEngine = (typeof agentEngines)[number];
 
 export const remoteActions = [
   "start",

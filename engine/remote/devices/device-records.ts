@@ -42,26 +42,25 @@ export interface DeviceSnapshot extends DeviceAbilities {
   readonly questions?: readonly RemoteQuestionSet[] | undefined;
 }
 
-export const deviceAbilities = [
-  "directoryBrowse",
-  "sessionHistory",
-  "commandPanels",
+export interface DeviceAbilities {
+  readonly directoryBrowse?: boolean | undefined;
+  readonly sessionHistory?: boolean | undefined;
+  readonly commandPanels?: boolean | undefined;
   /** On a card that exists. */
-  "voice",
+  readonly voice?: boolean | undefined;
   /** In a new session. */
-  "voiceStart",
-  "turnCommands",
-  "codexMentions",
-  "sideChat",
-  "questionAttachments",
-  "liveInputImages",
-  "fileUpload",
-  "imageUpload",
-  "appendQueuedInput",
-  "removeQueuedInput",
-  "fileTransfer",
-] as const;
-export type DeviceAbilities = { readonly [Ability in (typeof deviceAbilities)[number]]?: boolean | undefined };
+  readonly voiceStart?: boolean | undefined;
+  readonly turnCommands?: boolean | undefined;
+  readonly codexMentions?: boolean | undefined;
+  readonly sideChat?: boolean | undefined;
+  readonly questionAttachments?: boolean | undefined;
+  readonly liveInputImages?: boolean | undefined;
+  readonly fileUpload?: boolean | undefined;
+  readonly imageUpload?: boolean | undefined;
+  readonly appendQueuedInput?: boolean | undefined;
+  readonly removeQueuedInput?: boolean | undefined;
+  readonly fileTransfer?: boolean | undefined;
+}
 
 export interface StartDefaults {
   readonly directory?: string | undefined;
@@ -153,7 +152,8 @@ export interface RemoteTurn {
   readonly providerId?: string | undefined;
 }
 
-export type TurnStatus = "streaming" | "done" | "cancelled" | "error";
+export const turnStatuses = ["streaming", "done", "cancelled", "error"] as const;
+export type TurnStatus = (typeof turnStatuses)[number];
 
 /** One thing that an agent does during a turn. */
 export interface AgentActivity {
@@ -188,11 +188,14 @@ export interface RemoteNode extends NodeView {
 export interface PendingInput {
   readonly id: string;
   /** To join the running turn, or to wait for its end. */
-  readonly mode: "steer" | "queue";
-  readonly status: "queued" | "sending" | "accepted" | "failed";
+  readonly mode: (typeof pendingInputModes)[number];
+  readonly status: (typeof pendingInputStatuses)[number];
   readonly text: string;
   readonly attachments?: readonly { readonly name: string }[] | undefined;
 }
+
+export const pendingInputModes = ["steer", "queue"] as const;
+export const pendingInputStatuses = ["queued", "sending", "accepted", "failed"] as const;
 
 /** Tells which card came of a command, also when the answer to the command was lost. */
 export interface DeliveryReceipt {

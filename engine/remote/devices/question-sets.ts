@@ -1,9 +1,19 @@
 import type { QuestionSet } from "#engine/notices/question-activity.ts";
+import {
+  type Read,
+  readFlag,
+  readListOf,
+  readNumber,
+  readOneOf,
+  readOr,
+  readRecord,
+  readText,
+} from "#engine/shared/read-data.ts";
 
 /** Questions that an agent asks in the middle of its work. The interface calls it a user input request. */
 export interface RemoteQuestionSet extends QuestionSet {
   /** Who asks. */
-  readonly mode: "codex" | "claude-code" | "chat";
+  readonly mode: (typeof askingModes)[number];
   readonly status?: QuestionSetStatus | undefined;
   /** When the computer gives up, in milliseconds; null for never. */
   readonly expiresAt: number | null;
@@ -16,8 +26,11 @@ export interface RemoteQuestionSet extends QuestionSet {
   readonly questions: readonly RemoteQuestion[];
 }
 
+const askingModes = ["codex", "claude-code", "chat"] as const;
+
+const setStatuses = ["pending", "answered", "skipped", "expired", "unanswered"] as const;
 /** Absent or "pending" while it takes answers. */
-export type QuestionSetStatus = "pending" | "answered" | "skipped" | "expired" | "unanswered";
+export type QuestionSetStatus = (typeof setStatuses)[number];
 
 export interface RemoteQuestion {
   readonly id: string;
@@ -34,3 +47,39 @@ export interface QuestionOption {
   readonly label: string;
   readonly description: string;
 }
+
+/**
+ * The sets that can be shown, each with its readable questions: one that another version of the desktop edition wrote
+ * must neither hide the others nor break the dialog.
+ */
+export const readQuestionSets: Read<readonly RemoteQuestionSet[]> = (value) =>
+  readAnySets(value)?.filter(({ questions }) => questions.length > 0);
+
+const readQuestion = readRecord<RemoteQuestion>(
+  { id: readText, header: readOr(readText, ""), question: readText },
+  {
+    options: readListOf(readRecord<QuestionOption>({ label: readText, description: readOr(readText, "") }, {})),
+    multiSelect: readFlag,
+    isSecret: readFlag,
+  },
+);
+
+const readAnySets = readListOf(
+  readRecord<RemoteQuestionSet>(
+    {
+      id: readText,
+      nodeId: readText,
+      canvasId: readText,
+      mode: readOr(readOneOf(askingModes), "codex"),
+      expiresAt: readOr(readNumber, null),
+      questions: readListOf(readQuestion),
+    },
+    {
+      // A state that is not known here is no open one.
+      status: readOr(readOneOf(setStatuses), "unanswered"),
+      waitForAnswerUntil: readNumber,
+      answerDelivery: readOneOf(["queued", "steer"]),
+      answerNodeId: readText,
+    },
+  ),
+);
