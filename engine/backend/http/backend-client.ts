@@ -28,14 +28,16 @@ export interface BackendQuery<Data> extends PromiseLike<BackendResult<Data>> {
 }
 
 export interface RowQuery extends BackendQuery<readonly Row[]> {
-  eq(column: string, value: string | number): this;
+  eq(column: string, value: string | number | boolean): this;
   neq(column: string, value: string | number): this;
+  gt(column: string, value: string): this;
+  gte(column: string, value: string): this;
   lt(column: string, value: number): this;
   lte(column: string, value: number): this;
   in(column: string, values: readonly string[]): this;
   /** Alternatives in the backend's own notation: "a.gt.1,and(a.eq.1,b.gt.2)". */
   or(filters: string): this;
-  order(column: string): this;
+  order(column: string, options?: { readonly ascending: boolean }): this;
   limit(count: number): this;
   /** Asks a change to answer these columns of the rows that it touched. */
   select(columns: string): this;

@@ -142,6 +142,14 @@ export class AuthService {
     return this.#backend.openClient(userId ? this.#tokensOf(userId) : this.#activeTokens, signal);
   }
 
+  /** A client that acts for one account alone, active or not. Its requests also end with the signal. */
+  clientOf(userId: string, signal?: AbortSignal): BackendClient {
+    return this.#backend.openClient(
+      this.#tokensOf(() => userId),
+      signal && (() => signal),
+    );
+  }
+
   /** None of them is active while nobody counts as signed in, although a session may still be stored. */
   async accounts(): Promise<readonly AccountSummary[]> {
     const accounts = await this.#sessions.accounts();
