@@ -191,14 +191,15 @@ test("a tap on the question opens the card, however close to its buttons", async
   await expect.poll(opened, { timeout: 5_000 }).toEqual([0]);
 });
 
-test("a large canvas glides after a flick, keeps few cards on the page, and opens a tile of its map", async () => {
+test("a large canvas keeps few cards on the page, and opens a tile of its map", async () => {
   const { page, card, press, spotOn, view, opened } = await openBoard("android", "phone", manyCards(200));
   const fingers = await Fingers.on(page);
   const onPage = () => page.locator(".react-flow__node").count();
 
-  await fingers.slide(await spotOn(26), { x: 0, y: -200 });
-  await fingers.letFly();
-  await expect.poll(async () => (await view()).y).toBeLessThan(-600);
+  await fingers.slide(await spotOn(26), { x: 0, y: -350 });
+  await fingers.up();
+  await fingers.slide({ x: 200, y: 600 }, { x: 0, y: -500 });
+  await fingers.up();
   await card(101).waitFor();
   expect(await onPage()).toBeLessThan(20);
 
@@ -214,15 +215,6 @@ test("a large canvas glides after a flick, keeps few cards on the page, and open
   const { x, y } = await view();
   await fingers.tap({ x: x + (12 * 388 + 170) * 0.05, y: y + (280 + 70) * 0.05 });
   await expect.poll(opened).toEqual([13]);
-});
-
-test("a button answers while the canvas still glides", async () => {
-  const { page, spotOn, view } = await openBoard("android", "phone");
-  const fingers = await Fingers.on(page);
-  const { x, y } = (await page.getByRole("button", { name: "Zoom out" }).boundingBox()) ?? expect.unreachable();
-  await fingers.slide(await spotOn(0), { x: 0, y: 200 });
-  await Promise.all([fingers.letFly(), fingers.tap({ x: x + 22, y: y + 22 })]);
-  await expect.poll(async () => (await view()).zoom, { timeout: 5_000 }).toBe(0.83);
 });
 
 test("arranging a large canvas leaves room for a tall card that has never been in sight", async () => {

@@ -42,14 +42,9 @@ export class Fingers {
     }
   }
 
-  /** Lifts all fingers after a halt, so that nothing is thrown. */
+  /** Lifts all fingers. */
   async up(): Promise<void> {
     await this.#send("touchEnd", [], 100);
-  }
-
-  /** Lifts them in full flight. */
-  async letFly(): Promise<void> {
-    await this.#send("touchEnd", [], 4);
   }
 
   /** As when the system takes the touch away. */

@@ -1,5 +1,5 @@
 import { useLanguage } from "#engine/language/use-language.ts";
-import { providerDisplayName } from "#engine/models/built-in/managed-providers.ts";
+import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { formatRelativeTime, formatTokenUsage } from "#ui/shared/text-formats.ts";
 import type { Provider } from "#ui/store/app-state.ts";

@@ -44,9 +44,7 @@ export const DetailTurn = memo(({ cardId, number, isCurrent, reasoningMemory }: 
       <DetailAnswer card={card} />
       <ImageSearchStatus cardId={cardId} />
       {isCurrent && <DetailSources sources={card.sources} />}
-      {isCurrent && card.status === "error" && card.error && (
-        <TurnError error={card.error} providerId={card.providerId} />
-      )}
+      {isCurrent && card.status === "error" && card.error && <TurnError error={card.error} />}
     </article>
   );
 });

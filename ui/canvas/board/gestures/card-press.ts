@@ -36,13 +36,13 @@ export class CardPress {
   move({ clientX, clientY }: PointerEvent): void {
     const [dx, dy] = [clientX - this.#start.x, clientY - this.#start.y];
     const { zoom } = this.#viewport;
-    if (this.#mode === "pending" && exceedsPanSlop(dx, dy)) this.pan();
+    if (this.#mode === "pending" && exceedsPanSlop(dx, dy)) this.#pan();
     if (this.#mode === "pan") this.#board.camera.jumpTo(panBy(this.#viewport, dx, dy));
     if (this.#mode === "node") this.#board.dragBy(toCanvasDistance(dx, zoom), toCanvasDistance(dy, zoom));
   }
 
   /** From now on the press is neither a tap nor a long press. */
-  pan(): void {
+  #pan(): void {
     clearTimeout(this.#longPress);
     this.#mode = "pan";
   }
