@@ -1,4 +1,4 @@
-import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import type { ListedProvider } from "#engine/host/api/data/provider-api.ts";
 import type { CanvasView, NodeMediaStatusEvent } from "#engine/shared/event-hub.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
@@ -47,7 +47,7 @@ export interface AppState {
   /** The one-line message at the top; the newest replaces the last. */
   readonly banner: string | null;
   /** What waits in the composer for the next message, by `draftKey`. */
-  readonly pendingAttachmentDrafts: ReadonlyMap<string, readonly PickedAttachment[]>;
+  readonly pendingAttachmentDrafts: ReadonlyMap<string, readonly PendingAttachment[]>;
   readonly pendingNodeDeletes: readonly PendingNodeDelete[];
   readonly dialog: AppDialogRequest | null;
 }

@@ -1,11 +1,11 @@
-import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import type { AppState } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { withEntry, withoutEntry } from "../changed-copies.ts";
 
 type Drafts = AppState["pendingAttachmentDrafts"];
 
-const none: readonly PickedAttachment[] = [];
+const none: readonly PendingAttachment[] = [];
 
 /** Names a message that is being written by where it will go. */
 export const draftKey = (canvasId: string | null, parentId: string | null): string =>
@@ -13,14 +13,14 @@ export const draftKey = (canvasId: string | null, parentId: string | null): stri
 
 export const currentDraftKey = (state: AppState): string => draftKey(state.currentCanvasId, state.selectedNodeId);
 
-export const pendingAttachmentsFor = (state: AppState, key = currentDraftKey(state)): readonly PickedAttachment[] =>
+export const pendingAttachmentsFor = (state: AppState, key = currentDraftKey(state)): readonly PendingAttachment[] =>
   state.pendingAttachmentDrafts.get(key) ?? none;
 
-export const getPendingAttachments = (key?: string): readonly PickedAttachment[] =>
+export const getPendingAttachments = (key?: string): readonly PendingAttachment[] =>
   pendingAttachmentsFor(appStore.getState(), key);
 
 export const addPendingAttachments = (
-  attachments: readonly PickedAttachment[],
+  attachments: readonly PendingAttachment[],
   key = currentDraftKey(appStore.getState()),
 ): void =>
   appStore.setState(({ pendingAttachmentDrafts: drafts }) => ({
@@ -43,5 +43,5 @@ export const withoutNewCanvasDraft = (drafts: Drafts): Drafts => withoutEntry(dr
 export const withNewCanvasDraftOn = (drafts: Drafts, canvasId: string): Drafts =>
   withDraft(withoutNewCanvasDraft(drafts), draftKey(canvasId, null), drafts.get(draftKey(null, null)) ?? none);
 
-const withDraft = (drafts: Drafts, key: string, attachments: readonly PickedAttachment[]): Drafts =>
+const withDraft = (drafts: Drafts, key: string, attachments: readonly PendingAttachment[]): Drafts =>
   attachments.length > 0 ? withEntry(drafts, key, attachments) : withoutEntry(drafts, key);

@@ -1,6 +1,5 @@
 import { type ReactNode, useContext, useState } from "react";
-import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
-import type { AttachmentReference } from "#engine/host/api/data/attachment-api.ts";
+import type { AttachmentReference, PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { CardAttachment } from "#engine/store/records/attachment-record.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
@@ -18,7 +17,7 @@ type AttachmentViewProps = {
   readonly className?: string;
 } & (
   | { readonly nodeId: string; readonly attachment: CardAttachment }
-  | { readonly nodeId?: undefined; readonly attachment: PickedAttachment }
+  | { readonly nodeId?: undefined; readonly attachment: PendingAttachment }
 );
 
 /** An attachment of a card, or one that waits in the composer: a chip that opens it. Another attachment starts anew. */
