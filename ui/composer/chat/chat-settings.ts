@@ -7,7 +7,7 @@ import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import type { AppState, Provider } from "#ui/store/app-state.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
 import { setCanvasWebSearch } from "#ui/store/canvases/canvas-list.ts";
-import { type ComposerState, composerStore } from "../main/composer-store.ts";
+import { type ChatState, chatStore } from "./chat-store.ts";
 import { chooseModel, modelOfProvider, offeredProviders } from "./model-choice.ts";
 
 /** How the next message is to be answered. */
@@ -17,7 +17,7 @@ export interface ChatOptions extends ModelRef {
 }
 
 /** Null while there is no model to talk to. */
-export const chatOptionsOf = (state: AppState, { model: chosen, webSearch }: ComposerState): ChatOptions | null => {
+export const chatOptionsOf = (state: AppState, { model: chosen, webSearch }: ChatState): ChatOptions | null => {
   const provider = providerOf(state, chosen);
   if (!chosen || !provider?.models.includes(chosen.model)) return null;
   return {
@@ -42,19 +42,26 @@ export const providerOf = ({ providers }: AppState, chosen: ModelRef | null): Pr
 export const wantsWebSearch = ({ canvases, currentCanvasId, settings }: AppState, ownChoice: boolean | null): boolean =>
   canvases.find(({ id }) => id === currentCanvasId)?.webSearch ?? ownChoice ?? settings?.webSearchDefault ?? true;
 
-/** Keeps the chosen model in line with the account's providers and settings, until the answered function is called. */
+/**
+ * Keeps the chosen model in line with the account's providers and settings. The returned function ends that, and leaves
+ * no choice of this account for the next.
+ */
 export const followModelSettings = (): (() => void) => {
   const choose = ({ providers, settings }: AppState): void => {
-    const current = composerStore.getState().model;
+    const current = chatStore.getState().model;
     const model = chooseModel(offeredProviders(providers), settings, current);
-    if (!isSameModel(model, current)) composerStore.setState({ model });
+    if (!isSameModel(model, current)) chatStore.setState({ model });
   };
   choose(appStore.getState());
-  return appStore.subscribe((state, before) => {
+  const unsubscribe = appStore.subscribe((state, before) => {
     // Settings change for many reasons. A model that was just picked must outlast those until it is saved itself.
     const hasNewSelection = !isSameModel(state.settings?.lastModelSelection, before.settings?.lastModelSelection);
     if (hasNewSelection || state.providers !== before.providers) choose(state);
   });
+  return () => {
+    unsubscribe();
+    chatStore.setState(chatStore.getInitialState(), true);
+  };
 };
 
 const isSameModel = (first: ModelRef | null | undefined, second: ModelRef | null | undefined): boolean =>
@@ -63,11 +70,11 @@ const isSameModel = (first: ModelRef | null | undefined, second: ModelRef | null
 export const pickProvider = (providerId: string): void => {
   const { providers, settings } = appStore.getState();
   const provider = providers.find(({ id }) => id === providerId);
-  if (provider) pickModel(modelOfProvider(provider, settings, composerStore.getState().model));
+  if (provider) pickModel(modelOfProvider(provider, settings, chatStore.getState().model));
 };
 
 export const pickModel = (model: ModelRef): void => {
-  composerStore.setState({ model });
+  chatStore.setState({ model });
   // The choice holds here all the same, and the next message stores it again.
   saveSettings({ lastModelSelection: model }).catch(() => undefined);
 };
@@ -82,8 +89,8 @@ export const pickEffort = ({ providerId, model }: ModelRef, effort: EffortChoice
 /** For the open canvas, and for all that are begun from now on. */
 export const toggleWebSearch = (): void => {
   const state = appStore.getState();
-  const webSearch = !wantsWebSearch(state, composerStore.getState().webSearch);
-  composerStore.setState({ webSearch });
+  const webSearch = !wantsWebSearch(state, chatStore.getState().webSearch);
+  chatStore.setState({ webSearch });
   saveSettings({ webSearchDefault: webSearch }).catch(() =>
     setBanner(pickText("联网偏好保存失败，请重试。", "Could not save the web search preference. Please retry.")),
   );

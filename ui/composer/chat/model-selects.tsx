@@ -1,9 +1,9 @@
 import { useMemo } from "react";
 import { pickLanguage } from "#engine/language/language-store.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { providerDisplayName } from "#engine/models/built-in/managed-providers.ts";
 import { type EffortChoice, isEffortLevel } from "#engine/models/effort/effort-levels.ts";
 import { resolveEffortProfile } from "#engine/models/effort/effort-profile.ts";
+import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import type { ModelRef } from "#engine/store/records/settings.ts";
 import { CostOptionLabel } from "#ui/shared/controls/cost-badge.tsx";
@@ -12,8 +12,9 @@ import { type CostMultiplier, formatCostMultiplier, relativeModelCost } from "#u
 import { modelLabelWithoutProvider } from "#ui/shared/models/model-names.ts";
 import type { Provider } from "#ui/store/app-state.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { useComposerStore, useIsSending } from "../main/composer-store.ts";
+import { useIsSending } from "../draft/draft-store.ts";
 import { effortOf, pickEffort, pickModel, pickProvider, providerOf } from "./chat-settings.ts";
+import { useChatStore } from "./chat-store.ts";
 import { offeredProviders } from "./model-choice.ts";
 
 interface SelectProps {
@@ -24,18 +25,18 @@ interface SelectProps {
 
 /** Who answers, and how hard it thinks. Models and efforts carry their cost beside that of a usual request. */
 export const ModelSelects = () => {
-  const chosen = useComposerStore(({ model }) => model);
+  const chosen = useChatStore(({ model }) => model);
   const provider = useAppStore((state) => providerOf(state, chosen));
   const isAdvanced = useAppStore(({ settings }) => settings?.chatAdvancedMode === true);
   const disabled = useIsSending();
   if (!chosen || !provider) return null;
   const props = { provider, chosen, disabled };
   return (
-    <div className="composer-model-actions" data-composer-keep-keyboard>
+    <>
       <ProviderSelect {...props} />
       <ModelSelect {...props} />
       {isAdvanced && <EffortSelect {...props} />}
-    </div>
+    </>
   );
 };
 

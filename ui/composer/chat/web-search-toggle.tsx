@@ -3,13 +3,13 @@ import { usePress } from "#ui/shared/gestures/use-press.ts";
 import { WebIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { supportsWebSearch } from "#ui/shared/models/model-cost.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { useComposerStore } from "../main/composer-store.ts";
 import { providerOf, toggleWebSearch, wantsWebSearch } from "./chat-settings.ts";
+import { useChatStore } from "./chat-store.ts";
 
 export const WebSearchToggle = () => {
   const { t } = useLanguage();
-  const chosen = useComposerStore(({ model }) => model);
-  const ownChoice = useComposerStore(({ webSearch }) => webSearch);
+  const chosen = useChatStore(({ model }) => model);
+  const ownChoice = useChatStore(({ webSearch }) => webSearch);
   const provider = useAppStore((state) => providerOf(state, chosen));
   const isWanted = useAppStore((state) => wantsWebSearch(state, ownChoice));
   const press = usePress(toggleWebSearch);

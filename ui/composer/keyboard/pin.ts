@@ -1,7 +1,7 @@
 import { type Band, heightOf, visibleBand } from "./visible-band.ts";
 
 /** How the composer makes room for the keyboard, and answers a finger that drags beside it. */
-export interface ComposerHold {
+export interface KeyboardAvoidance {
   /** Brings the field above the keyboard; while `byHand`, the composer stays where the user has put it. */
   keepVisible(byHand: boolean): void;
   /** Follows a finger by so many pixels, upwards. */
@@ -20,7 +20,7 @@ const variables = ["top", "offset", "height", "inset"] as const;
  * The composer of an empty canvas lies in the middle of the window, and would move with every step of the keyboard. It
  * is pinned where it was instead, and rises only as far as it must. The styles read the four variables set here.
  */
-export const pinOverCanvas = (shell: HTMLElement, surface: HTMLElement): ComposerHold => {
+export const pinOverCanvas = (shell: HTMLElement, surface: HTMLElement): KeyboardAvoidance => {
   let pin: { restingTop: number; offset: number; topBeforeDrag?: number } | null = null;
 
   const set = (name: (typeof variables)[number], pixels: number): void =>

@@ -1,8 +1,8 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { onViewportChange } from "#ui/shared/viewport.ts";
 import { watchDragsAround } from "./drag.ts";
-import { controlsOpenEvent } from "./keep-keyboard.ts";
-import { holdInPanel } from "./panel-hold.ts";
+import { controlsOpenEvent } from "./keep-keyboard-open.ts";
+import { avoidKeyboardInPanel } from "./panel-avoidance.ts";
 import { pinOverCanvas } from "./pin.ts";
 import { ancestorsOf, heightOf, visibleBand } from "./visible-band.ts";
 
@@ -17,18 +17,21 @@ const followKeyboard = (field: HTMLElement): (() => void) | undefined => {
   const shell = field.closest<HTMLElement>(".composer-shell");
   const surface = field.closest<HTMLElement>(".composer-input-surface");
   if (!shell || !surface) return undefined;
-  const hold = shell.matches(".composer-shell--empty") ? pinOverCanvas(shell, surface) : holdInPanel(shell, surface);
+  const avoidance = shell.matches(".composer-shell--empty")
+    ? pinOverCanvas(shell, surface)
+    : avoidKeyboardInPanel(shell, surface);
   const keyboard = { shown: false, hiding: false, smallestHeight: Number.POSITIVE_INFINITY };
 
   const setByHand = (byHand: boolean): void => void shell.toggleAttribute(byHandAttribute, byHand);
 
   const keepVisible = (): void => {
-    if (!keyboard.hiding && document.activeElement === field) hold.keepVisible(shell.hasAttribute(byHandAttribute));
+    if (!keyboard.hiding && document.activeElement === field)
+      avoidance.keepVisible(shell.hasAttribute(byHandAttribute));
   };
 
   const release = (): void => {
     setByHand(false);
-    hold.release();
+    avoidance.release();
   };
 
   const onResize = (): void => {
@@ -87,7 +90,7 @@ const followKeyboard = (field: HTMLElement): (() => void) | undefined => {
   const stopWatchingViewport = onViewportChange(onResize);
   const onDrag = (distance: number): void => {
     setByHand(true);
-    hold.drag(distance);
+    avoidance.drag(distance);
   };
   watchDragsAround(shell, onDrag, signal);
 
@@ -96,6 +99,6 @@ const followKeyboard = (field: HTMLElement): (() => void) | undefined => {
     stopWatchingViewport();
     sizes.disconnect();
     setByHand(false);
-    hold.dispose();
+    avoidance.dispose();
   };
 };

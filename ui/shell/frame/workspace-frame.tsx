@@ -3,7 +3,7 @@ import { CanvasBoard } from "#ui/canvas/board/canvas-board.tsx";
 import { UndoButton } from "#ui/canvas/board/undo-button.tsx";
 import { CardDetailPanel } from "#ui/canvas/detail/card-detail-panel.tsx";
 import { CardDetailErrorBoundary } from "#ui/canvas/detail/detail-error-boundary.tsx";
-import { Composer } from "#ui/composer/main/composer.tsx";
+import { Composer } from "#ui/composer/composer.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { Sidebar } from "../canvas-list/sidebar.tsx";
 import { AppDialog } from "../dialog/app-dialog.tsx";

@@ -1,24 +1,29 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
+import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
 import { madeWith, type PressedWith, usePress } from "#ui/shared/gestures/use-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AttachIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { spaceAboveAnchor } from "#ui/shared/layout/device-layout.ts";
-import { useBackPress } from "#ui/shared/use-back-press.ts";
-import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
 import { onViewportChange, visibleArea } from "#ui/shared/viewport.ts";
-import { PhotosAndCameraMenuItem } from "../controls/photos-menu-item.tsx";
-import { useIsBusy } from "../main/composer-store.ts";
-import { importArxivPaper, pickAttachments } from "./add-attachments.ts";
+import { importArxivPaper, pickAttachments } from "../../draft/add-attachments.ts";
+import type { AttachmentRules } from "../../draft/attachment-rules.ts";
+import { useIsBusy } from "../../draft/draft-store.ts";
+import { PhotosAndCameraMenuItem } from "./photos-menu-item.tsx";
 import "./attachments.css";
 
 const menuId = "composer-attachment-menu";
 /** Between the menu and its button, and between the menu and the edges that it keeps within. */
 const gap = 8;
 
+interface AttachmentMenuProps {
+  readonly rules: AttachmentRules;
+}
+
 /** The paper clip, and the menu of what can be attached. */
-export const AttachmentMenu = () => {
+export const AttachmentMenu = ({ rules }: AttachmentMenuProps) => {
   const { t } = useLanguage();
   const [openedBy, setOpenedBy] = useState<PressedWith | null>(null);
   const open = openedBy !== null;
@@ -44,7 +49,7 @@ export const AttachmentMenu = () => {
       </button>
       {open &&
         createPortal(
-          <MenuPanel button={button} openedBy={openedBy} onClose={() => setOpenedBy(null)} />,
+          <MenuPanel rules={rules} button={button} openedBy={openedBy} onClose={() => setOpenedBy(null)} />,
           document.body,
         )}
     </span>
@@ -54,13 +59,13 @@ export const AttachmentMenu = () => {
 /** A finger opens the menu as it lifts. The mouse events that follow would take the focus out of it again. */
 const leaveFocusAlone = (event: MouseEvent): void => event.preventDefault();
 
-interface MenuPanelProps {
+interface MenuPanelProps extends AttachmentMenuProps {
   readonly button: RefObject<HTMLElement | null>;
   readonly openedBy: PressedWith;
   readonly onClose: () => void;
 }
 
-const MenuPanel = ({ button, openedBy, onClose }: MenuPanelProps) => {
+const MenuPanel = ({ rules, button, openedBy, onClose }: MenuPanelProps) => {
   const { t } = useLanguage();
   const panel = useRef<HTMLDivElement>(null);
 
@@ -76,25 +81,21 @@ const MenuPanel = ({ button, openedBy, onClose }: MenuPanelProps) => {
     button.current?.focus({ preventScroll: true });
     onClose();
   };
-  useBackPress(true, leave);
+  useDismiss(true, leave);
   useOutsidePress([button, panel], onClose);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>): void => {
-    if (event.key === "Escape") {
-      event.preventDefault();
-      event.stopPropagation();
-    }
-    if (event.key === "Escape" || event.key === "Tab") leave();
+    if (event.key === "Tab") leave();
     else moveFocusByArrows(event);
   };
 
   const pick = (kind: "image" | "file"): void => {
     leave();
-    void pickAttachments(kind);
+    void pickAttachments(rules, kind);
   };
   const askForPaper = (): void => {
     leave();
-    void importArxivPaper();
+    void importArxivPaper(rules);
   };
 
   return (
@@ -129,7 +130,7 @@ const moveFocusByArrows = (event: KeyboardEvent<HTMLElement>): void => {
   items.at(next)?.focus();
 };
 
-/** Holds the menu above its button, which moves while the keyboard closes. Answers the function that lets go. */
+/** Holds the menu above its button, which moves while the keyboard closes. Returns the function that ends it. */
 const keepAbove = (button: HTMLElement, menu: HTMLElement): (() => void) => {
   const shell = button.closest(".composer-shell") ?? button;
   const place = (): void => {

@@ -9,8 +9,8 @@ export type ExecutionMode = "chat" | "codex" | "claude-code";
 export interface CanvasFacts {
   /** Cards that wait for their deletion do not count. */
   readonly hasCards: boolean;
-  /** An agent has written on it, and only that agent can go on. */
-  readonly belongsToAgent: boolean;
+  /** The only mode in which it can go on; none while all its cards were written by hand. */
+  readonly boundMode: ExecutionMode | undefined;
   /** The cards from the root to the selected one, both included. */
   readonly branchDepth: number;
 }
@@ -20,16 +20,13 @@ export const canvasFactsOf = ({
   currentCanvasId,
   selectedNodeId,
   pendingNodeDeletes,
-}: AppState): CanvasFacts => {
-  const mode = detectCanvasExecutionMode(nodes.values());
-  return {
-    hasCards: nodes.size > hiddenByPendingDeletes(nodes, currentCanvasId, pendingNodeDeletes).size,
-    belongsToAgent: mode === "codex" || mode === "claude-code",
-    branchDepth: highlightPathIds(nodes, selectedNodeId).size,
-  };
-};
+}: AppState): CanvasFacts => ({
+  hasCards: nodes.size > hiddenByPendingDeletes(nodes, currentCanvasId, pendingNodeDeletes).size,
+  boundMode: detectCanvasExecutionMode(nodes.values()),
+  branchDepth: highlightPathIds(nodes, selectedNodeId).size,
+});
 
-/** The mode to which its cards bind a canvas; none while all of them were written by hand. */
+/** An agent binds a canvas to itself, whatever else stands there. */
 export const detectCanvasExecutionMode = (cards: Iterable<Pick<Card, "providerId">>): ExecutionMode | undefined => {
   const providerIds = new Set(Array.from(cards, ({ providerId }) => providerId));
   if (providerIds.has(codexAgentProviderId)) return "codex";

@@ -1,52 +1,23 @@
-import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
 import type { OfferedFile } from "#engine/host/api/data/attachment-api.ts";
 import { pickText } from "#engine/language/language-store.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import { type Filtered, fitsBeside, maxFiles, mebibyte, type Sized } from "./attachment-rules.ts";
 
-/** What may go with a message, and why the rest may not. */
-export interface Sorted<Item> {
-  readonly accepted: readonly Item[];
-  readonly refusals: readonly string[];
-}
-
-type Sized = Pick<PickedAttachment, "size">;
-
-const maxFiles = 10;
-const mebibyte = 1_048_576;
-const maxTotalMebibytes = 16;
 const maxImageMebibytes = 8;
+const maxTotalMebibytes = 16;
 const pastedTypes: ReadonlySet<string> = new Set(["image/png", "image/jpeg", "image/jpg", "image/webp", "image/gif"]);
 
-/** Takes the files in their order while they fit beside those that wait already. A small one may follow a refused one. */
-export const filterAttachments = <Item extends Sized>(
-  waiting: readonly Sized[],
-  files: readonly Item[],
-): Sorted<Item> => {
-  const accepted: Item[] = [];
-  const refusals = new Set<string>();
-  for (const file of files) {
-    const taken = [...waiting, ...accepted];
-    if (taken.length >= maxFiles) {
-      refusals.add(pickText(`待发送附件最多 ${maxFiles} 个`, `You can attach up to ${maxFiles} files`));
-    } else if (!fitsBeside(taken, file)) {
-      refusals.add(
-        pickText(
-          `待发送附件合计不能超过 ${maxTotalMebibytes}MB`,
-          `Attachments cannot exceed ${maxTotalMebibytes} MB in total`,
-        ),
-      );
-    } else {
-      accepted.push(file);
-    }
-  }
-  return { accepted, refusals: [...refusals] };
-};
+/** The images in a clipboard, without what else it holds. */
+export const imagesIn = ({ items }: Pick<DataTransfer, "items">): readonly File[] =>
+  [...items].flatMap((item) =>
+    item.kind === "file" && item.type.startsWith("image/") ? (item.getAsFile() ?? []) : [],
+  );
 
 /** Reads the pasted images that have a chance. None is read only to be refused: a clipboard may hold anything. */
 export const readPastedImages = async (
   waiting: readonly Sized[],
   images: readonly File[],
-): Promise<Sorted<OfferedFile>> => {
+): Promise<Filtered<OfferedFile>> => {
   const taken = [...waiting];
   const accepted: OfferedFile[] = [];
   const refusals = new Set<string>();
@@ -77,7 +48,7 @@ const assertPastable = (taken: readonly Sized[], image: File): void => {
   if (image.size > maxImageMebibytes * mebibyte) {
     throw new Error(pickText(`图片超过 ${maxImageMebibytes}MB`, `image exceeds ${maxImageMebibytes} MB`));
   }
-  if (!fitsBeside(taken, image)) {
+  if (!fitsBeside(taken, image, maxTotalMebibytes)) {
     throw new Error(
       pickText(
         `移动端待发送的粘贴图片合计超过 ${maxTotalMebibytes}MB`,
@@ -86,6 +57,3 @@ const assertPastable = (taken: readonly Sized[], image: File): void => {
     );
   }
 };
-
-const fitsBeside = (taken: readonly Sized[], file: Sized): boolean =>
-  taken.reduce((total, { size }) => total + size, file.size) <= maxTotalMebibytes * mebibyte;

@@ -1,16 +1,16 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ComponentType, useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
 import { detailPaneMode } from "#ui/store/card-choice.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
-import { followModelSettings } from "../chat/chat-settings.ts";
-import { returnUnansweredMessages } from "../sending/unanswered-messages.ts";
-import { selectCanvasFacts, selectedCard } from "./canvas-facts.ts";
-import { CollapsedBar } from "./collapsed-bar.tsx";
-import { ComposerCard } from "./composer-card.tsx";
-import { resetComposerStore } from "./composer-store.ts";
+import { ChatComposer } from "./chat/chat-composer.tsx";
+import { followModelSettings } from "./chat/chat-settings.ts";
+import { type ExecutionMode, selectCanvasFacts, selectedCard } from "./draft/canvas-facts.ts";
+import { resetDraftStore } from "./draft/draft-store.ts";
+import { CollapsedBar } from "./parts/collapsed-bar.tsx";
+import type { ComposerPlace } from "./parts/composer-frame.tsx";
 import "./composer.css";
 
 export interface ComposerProps {
@@ -21,22 +21,23 @@ export interface ComposerProps {
   readonly onInputFocus?: () => void;
 }
 
+const composers: Partial<Record<ExecutionMode, ComponentType<ComposerPlace>>> = { chat: ChatComposer };
+
 /** The message box: in the middle of an empty canvas, at the foot of the detail panel, or nowhere. */
 export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInputFocus }: ComposerProps) => {
   const hasNodes = useAppStore((state) => selectCanvasFacts(state).hasCards);
-  const belongsToAgent = useAppStore((state) => selectCanvasFacts(state).belongsToAgent);
+  const mode = useAppStore((state) => selectCanvasFacts(state).boundMode) ?? "chat";
   const hasSelectedNode = useAppStore((state) => selectedCard(state) !== undefined);
   const [collapsed, setCollapsed] = useState(false);
   const shell = useRef<HTMLDivElement>(null);
 
-  useLayoutEffect(() => resetComposerStore, []);
+  useLayoutEffect(() => resetDraftStore, []);
   useLayoutEffect(followModelSettings, []);
-  useEffect(returnUnansweredMessages, []);
 
   /** The button that was pressed goes away. The one that leads back takes the focus, which also closes the keyboard. */
-  const fold = (isCollapsed: boolean): void => {
-    flushSync(() => setCollapsed(isCollapsed));
-    shell.current?.querySelector<HTMLElement>("[data-composer-fold]")?.focus({ preventScroll: true });
+  const changeCollapsed = (next: boolean): void => {
+    flushSync(() => setCollapsed(next));
+    shell.current?.querySelector<HTMLElement>("[data-composer-toggle]")?.focus({ preventScroll: true });
   };
 
   const placement = detailPaneMode({ hasNodes, hasSelectedNode, detailOpen, detailHostAvailable: detailHost !== null });
@@ -44,12 +45,13 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
   const inDetail = placement === "detail";
 
   const content = () => {
-    if (belongsToAgent) return <AgentsOutOfReach />;
-    if (inDetail && collapsed) return <CollapsedBar onExpand={() => fold(false)} />;
+    const ModeComposer = composers[mode];
+    if (!ModeComposer) return <AgentsOutOfReach />;
+    if (inDetail && collapsed) return <CollapsedBar onExpand={() => changeCollapsed(false)} />;
     return (
-      <ComposerCard
+      <ModeComposer
         inDetail={inDetail}
-        onCollapse={() => fold(true)}
+        onCollapse={() => changeCollapsed(true)}
         onMessageSent={onMessageSent}
         onInputFocus={onInputFocus}
       />

@@ -3,9 +3,9 @@ import { clipUnits } from "#engine/shared/clip-text.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { pendingAttachmentsFor } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { stopCurrentTurn } from "../sending/submit-draft.ts";
-import { isSelectedStopping, isSelectedStreaming } from "./canvas-facts.ts";
-import { useDraft } from "./drafts.ts";
+import { isSelectedStopping, isSelectedStreaming } from "../draft/canvas-facts.ts";
+import { useDraft } from "../draft/drafts.ts";
+import { stopCurrentTurn } from "../draft/submit-draft.ts";
 
 /** More than fits on the widest line; a draft may be a book. */
 const previewLength = 400;
@@ -24,7 +24,7 @@ export const CollapsedBar = ({ onExpand }: { readonly onExpand: () => void }) =>
   const stopLabel = isStopping ? t("正在停止…", "Stopping…") : t("停止生成", "Stop generating");
   return (
     <div className="composer-collapsed-bar">
-      <button type="button" className="composer-expand" data-composer-fold aria-expanded={false} onClick={onExpand}>
+      <button type="button" className="composer-expand" data-composer-toggle aria-expanded={false} onClick={onExpand}>
         <ActionIcon kind="chevron-up" />
         <b>{t("展开输入框", "Expand composer")}</b> <span className="one-line">{draft || withoutText}</span>
       </button>

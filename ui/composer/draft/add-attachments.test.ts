@@ -7,13 +7,18 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import { draftKey, getPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { resetAppStore } from "#ui/store/reset-app-store.ts";
-import { composerStore } from "../main/composer-store.ts";
 import { addPastedImages, importArxivPaper, pickAttachments } from "./add-attachments.ts";
+import { type AttachmentRules, filterByLimits } from "./attachment-rules.ts";
+import { draftStore } from "./draft-store.ts";
 
 // This page shows no images.
 vi.mock(import("./broken-image.ts"), () => ({ isBrokenImage: async () => false }));
 
 const mebibyte = 1_048_576;
+const rules: AttachmentRules = {
+  forAgent: false,
+  filter: (waiting, offered) => filterByLimits(waiting, offered, 16),
+};
 const png = (name: string, megabytes = 0, type = "image/png") =>
   new File([pngFile(2, 2, megabytes * mebibyte)], name, { type });
 const pdf = (name: string, megabytes = 0) => new File([pdfFile(megabytes * mebibyte)], name);
@@ -22,7 +27,7 @@ const pngs = (count: number) => Array.from({ length: count }, (_, index) => png(
 let chosen: readonly File[] = [];
 const pick = (...files: readonly File[]): Promise<void> => {
   chosen = files;
-  return pickAttachments("file");
+  return pickAttachments(rules, "file");
 };
 const waiting = (key?: string) => getPendingAttachments(key).map(({ name }) => name);
 const banner = () => appStore.getState().banner;
@@ -40,7 +45,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllGlobals();
-  expect(composerStore.getState().preparing).toBe(0);
+  expect(draftStore.getState().preparing).toBe(0);
 });
 
 test.each([
@@ -65,13 +70,20 @@ test("the limits count what waits already, are said once, and let a small file p
 });
 
 test("pastes wait for each other, so that together they keep the limits", async () => {
-  await Promise.all([addPastedImages(pngs(6)), addPastedImages(pngs(6))]);
+  await Promise.all([addPastedImages(rules, pngs(6)), addPastedImages(rules, pngs(6))]);
   expect([banner(), waiting().length]).toEqual(["You can paste up to 10 images", 10]);
 });
 
 test("one banner tells of all the images of a paste that were refused", async () => {
   const wrongType = png("e.gif", 0, "image/gif");
-  await addPastedImages([png("", 0, "image/bmp"), png("a", 9), png("b", 7), png("c", 7), png("d", 7), wrongType]);
+  await addPastedImages(rules, [
+    png("", 0, "image/bmp"),
+    png("a", 9),
+    png("b", 7),
+    png("c", 7),
+    png("d", 7),
+    wrongType,
+  ]);
   expect(waiting()).toEqual(["b.png", "c.png"]);
   expect(banner()?.split("; ")).toEqual([
     "Image 1: unsupported image format (PNG/JPEG/WebP/GIF only)",
@@ -83,14 +95,14 @@ test("one banner tells of all the images of a paste that were refused", async ()
 
 test("when the user turns to another card, a paste stays with its own and a pick is dropped", async () => {
   appStore.setState({ currentCanvasId: "sea", selectedNodeId: "tides" });
-  const both = Promise.all([pick(png("picked.png")), addPastedImages([png("pasted.png")])]);
+  const both = Promise.all([pick(png("picked.png")), addPastedImages(rules, [png("pasted.png")])]);
   appStore.setState({ selectedNodeId: "moon" });
   await both;
   expect([waiting(draftKey("sea", "tides")), waiting()]).toEqual([["pasted.png"], []]);
 });
 
 test("nothing of a paste reaches the next account", async () => {
-  const pasting = addPastedImages([png("a.png"), png("b.bmp", 0, "image/bmp")]);
+  const pasting = addPastedImages(rules, [png("a.png"), png("b.bmp", 0, "image/bmp")]);
   resetAppStore();
   await pasting;
   expect([banner(), waiting()]).toEqual([null, []]);
@@ -104,7 +116,7 @@ test.each([
   [" 2401.00001 ", null, ["arxiv-2401.00001.pdf"]],
 ])("the paper %j", async (answer, sentence, names) => {
   vi.stubGlobal("fetch", async (url: string) => new Response(pdfFile(), { status: url.endsWith("404") ? 404 : 200 }));
-  const importing = importArxivPaper();
+  const importing = importArxivPaper(rules);
   closeDialog(answer);
   await importing;
   expect([banner(), waiting()]).toEqual([sentence, names]);

@@ -1,6 +1,6 @@
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { composerStore, useComposerStore } from "./composer-store.ts";
+import { draftStore, useDraftStore } from "./draft-store.ts";
 
 /** One draft on its way. No second send of it can begin before `end`. */
 export interface DraftSubmission {
@@ -11,20 +11,20 @@ export interface DraftSubmission {
   end(): void;
 }
 
-export const draftText = (key: string): string => composerStore.getState().drafts.get(key) ?? "";
+export const draftText = (key: string): string => draftStore.getState().drafts.get(key) ?? "";
 
 export const setDraftText = (key: string, text: string): void => {
   if (text === draftText(key)) return;
-  const drafts = new Map(composerStore.getState().drafts);
+  const drafts = new Map(draftStore.getState().drafts);
   if (text) drafts.set(key, text);
   else drafts.delete(key);
-  composerStore.setState({ drafts });
+  draftStore.setState({ drafts });
 };
 
 /** What a view needs of the draft that is shown. It renders again only when that changes. */
 export const useDraft = <Selected>(select: (text: string) => Selected): Selected => {
   const key = useAppStore(currentDraftKey);
-  return useComposerStore(({ drafts }) => select(drafts.get(key) ?? ""));
+  return useDraftStore(({ drafts }) => select(drafts.get(key) ?? ""));
 };
 
 export const beginDraftSubmission = (firstKey: string): DraftSubmission => {
@@ -47,8 +47,8 @@ export const beginDraftSubmission = (firstKey: string): DraftSubmission => {
 };
 
 const moveLock = (from: string | null, to: string | null): void => {
-  const sendingKeys = new Set(composerStore.getState().sendingKeys);
+  const sendingKeys = new Set(draftStore.getState().sendingKeys);
   if (from !== null) sendingKeys.delete(from);
   if (to !== null) sendingKeys.add(to);
-  composerStore.setState({ sendingKeys });
+  draftStore.setState({ sendingKeys });
 };

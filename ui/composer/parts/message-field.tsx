@@ -1,22 +1,34 @@
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+import {
+  type KeyboardEvent,
+  type RefObject,
+  type TextareaHTMLAttributes,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useFieldText } from "#ui/shared/use-field-text.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { onComposerPaste } from "../attachments/add-attachments.ts";
+import { setDraftText, useDraft } from "../draft/drafts.ts";
 import { useComposerKeyboardLayout } from "../keyboard/use-keyboard-layout.ts";
-import { setDraftText, useDraft } from "./drafts.ts";
 
-interface MessageFieldProps {
+/** Whatever a text area takes, but the text: that is the draft's. */
+export interface FieldAttributes
+  extends Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, "value" | "defaultValue" | "onChange" | "rows" | "style"> {
+  readonly ref?: RefObject<HTMLTextAreaElement | null> | undefined;
+}
+
+interface MessageFieldProps extends FieldAttributes {
   /** Begins with one line and grows with its text. Otherwise it has four. */
   readonly growing: boolean;
-  readonly onFocus: (() => void) | undefined;
 }
 
 /** The one view that renders for a key press. */
-export const MessageField = ({ growing, onFocus }: MessageFieldProps) => {
+export const MessageField = ({ growing, ref, onKeyDown, ...attributes }: MessageFieldProps) => {
   const { t } = useLanguage();
-  const field = useRef<HTMLTextAreaElement>(null);
+  const ownRef = useRef<HTMLTextAreaElement>(null);
+  const field = ref ?? ownRef;
   const key = useAppStore(currentDraftKey);
   const text = useDraft((whole) => whole);
   useFieldText(field, text);
@@ -24,15 +36,17 @@ export const MessageField = ({ growing, onFocus }: MessageFieldProps) => {
   useComposerKeyboardLayout(field);
   return (
     <textarea
-      ref={field}
-      rows={growing ? 1 : 4}
       enterKeyHint="enter"
       aria-label={t("消息", "Message")}
       placeholder={t("输入消息…", "Type a message…")}
+      {...attributes}
+      ref={field}
+      rows={growing ? 1 : 4}
       onChange={(event) => setDraftText(key, event.target.value)}
-      onKeyDown={keepEnterToItself}
-      onPaste={onComposerPaste}
-      onFocus={onFocus}
+      onKeyDown={(event) => {
+        onKeyDown?.(event);
+        keepEnterToItself(event);
+      }}
     />
   );
 };

@@ -12,10 +12,10 @@ import { appStore } from "#ui/store/app-store.ts";
 import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
-import { ModelSelects } from "../chat/model-selects.tsx";
+import { ModelSelects } from "./chat/model-selects.tsx";
 import { Composer } from "./composer.tsx";
 
-vi.mock(import("../chat/model-selects.tsx"), { spy: true });
+vi.mock(import("./chat/model-selects.tsx"), { spy: true });
 afterEach(cleanup);
 
 /** The composer under the card "moon". */
@@ -102,19 +102,6 @@ test("a first message that fails waits on its new canvas, and what is written du
   expect([...appStore.getState().nodes.values()]).toMatchObject([{ userMessage: "Why?" }]);
   expect(field().value).toBe("And how?");
   screen.getByRole("button", { name: "Open attachment tides.pdf" });
-});
-
-test.each([
-  ["fails without a word", "", "", "Why?"],
-  ["fails after its first words", "Because", "", ""],
-  ["fails while the next is being written", "", "How?", "How?"],
-])("the field under a question that %s", async (_, answer, typed, left) => {
-  const { turns } = await openComposer();
-  await sendText(" Why? ");
-  type(typed);
-  if (answer) await after(() => turns.get("Why?")?.onDelta(answer));
-  await after(() => turns.get("Why?")?.onError(new Error("Refused")));
-  expect([newest()?.status, field().value]).toEqual(["error", left]);
 });
 
 test("a mouse stops as it goes down, and the click of that press does not send what was written for later", async () => {

@@ -1,8 +1,8 @@
-import { type ComposerHold, shareOfDrag } from "./pin.ts";
+import { type KeyboardAvoidance, shareOfDrag } from "./pin.ts";
 import { scrollIntoBand } from "./visible-band.ts";
 
 /** In the detail panel the composer stays at the foot. It is scrolled to its field, and a drag makes its place taller. */
-export const holdInPanel = (shell: HTMLElement, surface: HTMLElement): ComposerHold => {
+export const avoidKeyboardInPanel = (shell: HTMLElement, surface: HTMLElement): KeyboardAvoidance => {
   const host = shell.closest<HTMLElement>(".node-detail-composer");
   let heightBeforeDrag: number | undefined;
 

@@ -1,0 +1,42 @@
+import { useLanguage } from "#engine/language/use-language.ts";
+import { setSettingsOpen } from "#ui/store/app-store.ts";
+import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
+import { ChatContextLine } from "./chat-context-line.tsx";
+import { chatMode } from "./chat-mode.ts";
+import { useChatStore } from "./chat-store.ts";
+import { ModelSelects } from "./model-selects.tsx";
+import { WebSearchToggle } from "./web-search-toggle.tsx";
+
+export const ChatComposer = (place: ComposerPlace) => {
+  const hasModel = useChatStore(({ model }) => model !== null);
+  const context = <ChatContextLine />;
+  if (!hasModel) {
+    return (
+      <div className="composer-card">
+        {context}
+        <NoModels />
+      </div>
+    );
+  }
+  return (
+    <ComposerFrame
+      {...place}
+      mode={chatMode}
+      context={context}
+      tools={<WebSearchToggle />}
+      selects={<ModelSelects />}
+    />
+  );
+};
+
+const NoModels = () => {
+  const { t } = useLanguage();
+  return (
+    <div className="composer-empty">
+      <p>{t("还没有可用的模型,先配置一个 Provider", "No models are available. Configure a provider first.")}</p>
+      <button type="button" className="button button-line" onClick={() => setSettingsOpen(true)}>
+        {t("打开设置", "Open settings")}
+      </button>
+    </div>
+  );
+};

@@ -1,0 +1,39 @@
+import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { filterByLimits } from "../draft/attachment-rules.ts";
+import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
+import { type ComposedMessage, submitDraft } from "../draft/submit-draft.ts";
+import { chatOptionsOf } from "./chat-settings.ts";
+import { chatStore } from "./chat-store.ts";
+
+const maxTotalMebibytes = 16;
+
+/** Conversations with a model. */
+export const chatMode: ComposerMode = {
+  name: "chat",
+  canSend: ({ attachments }) => attachments.every(isReadByModels),
+  submit: () => submitDraft(chatMode, composeMessage),
+  attachmentRules: {
+    forAgent: false,
+    filter: (waiting, offered) => filterByLimits(waiting, offered, maxTotalMebibytes),
+  },
+};
+
+const composeMessage = ({ text, attachments }: Draft): ComposedMessage | null => {
+  const options = chatOptionsOf(appStore.getState(), chatStore.getState());
+  if (!options) return null;
+  const { providerId, model, webSearch, effort } = options;
+  return {
+    content: text.trim(),
+    providerId,
+    model,
+    attachments: attachments.filter(isReadByModels),
+    webSearch,
+    canvasWebSearch: webSearch,
+    reasoningEffort: effort,
+  };
+};
+
+/** Files of any other kind were picked for an agent, before the user turned to a model. */
+const isReadByModels = (file: PendingAttachment): file is PickedAttachment => file.kind !== "file";

@@ -1,0 +1,14 @@
+import { createStore, useStore } from "zustand";
+import type { ModelRef } from "#engine/store/records/settings.ts";
+
+/** The choices made here for the next message. They outlast the view, which comes and goes with the panel. */
+export interface ChatState {
+  readonly model: ModelRef | null;
+  /** Holds while no canvas is open. */
+  readonly webSearch: boolean | null;
+}
+
+export const chatStore = createStore<ChatState>(() => ({ model: null, webSearch: null }));
+
+export const useChatStore = <Selected>(selector: (state: ChatState) => Selected): Selected =>
+  useStore(chatStore, selector);

@@ -1,0 +1,78 @@
+import {
+  addPendingAttachments,
+  currentDraftKey,
+  draftKey,
+  getPendingAttachments,
+  pendingAttachmentsFor,
+  removePendingAttachment,
+} from "#ui/store/account/attachment-drafts.ts";
+import type { AppState } from "#ui/store/app-state.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { cancelNode } from "#ui/store/sending/cancel-card.ts";
+import { send } from "#ui/store/sending/send-message.ts";
+import type { SendArguments, SendResult } from "#ui/store/sending/send-types.ts";
+import { canvasFactsOf, isSelectedStreaming, selectedCard } from "./canvas-facts.ts";
+import { type ComposerMode, type Draft, hasContent } from "./composer-mode.ts";
+import { draftStore } from "./draft-store.ts";
+import { beginDraftSubmission, type DraftSubmission, draftText } from "./drafts.ts";
+
+/** What a mode makes of a draft. Where the message goes is settled here. */
+export type ComposedMessage = Omit<SendArguments, "target">;
+
+/**
+ * Sends the draft that is shown, as the mode composes it, from the selected card. Null when nothing went out: the draft is
+ * then still there, and if something failed, the banner says what.
+ */
+export const submitDraft = async (
+  mode: Pick<ComposerMode, "name" | "canSend">,
+  compose: (draft: Draft) => ComposedMessage | null,
+): Promise<SendResult | null> => {
+  const state = appStore.getState();
+  const key = currentDraftKey(state);
+  const draft: Draft = { text: draftText(key), attachments: pendingAttachmentsFor(state, key) };
+  if (!hasContent(draft) || !isFree(state, key, mode) || !mode.canSend(draft)) return null;
+  const message = compose(draft);
+  if (!message) return null;
+
+  const submission = beginDraftSubmission(key);
+  try {
+    const sent = await send({
+      ...message,
+      onCanvasCreated: (canvasId) => {
+        submission.moveTo(draftKey(canvasId, null));
+        message.onCanvasCreated?.(canvasId);
+      },
+      target: { canvasId: state.currentCanvasId, parentId: selectedCard(state)?.id ?? null },
+    });
+    if (!sent) return null;
+    submission.clear();
+    for (const { id } of draft.attachments) removePendingAttachment(id);
+    if (sent.parentId === null) moveToFirstCard(submission, sent);
+    return sent;
+  } finally {
+    submission.end();
+  }
+};
+
+/** Whether a message of this mode can begin here now: a press may come later than the view that it was meant for. */
+const isFree = (state: AppState, key: string, { name }: Pick<ComposerMode, "name">): boolean => {
+  const { sendingKeys, preparing } = draftStore.getState();
+  const { hasCards, boundMode = name } = canvasFactsOf(state);
+  if (boundMode !== name || sendingKeys.has(key) || preparing > 0) return false;
+  return !hasCards || (selectedCard(state) !== undefined && !isSelectedStreaming(state));
+};
+
+/** With its first card a canvas is never shown empty again. What was written or pasted meanwhile goes to that card. */
+const moveToFirstCard = (submission: DraftSubmission, { canvasId, nodeId }: SendResult): void => {
+  const cardKey = draftKey(canvasId, nodeId);
+  submission.moveTo(cardKey);
+  for (const attachment of getPendingAttachments(draftKey(canvasId, null))) {
+    removePendingAttachment(attachment.id);
+    addPendingAttachments([attachment], cardKey);
+  }
+};
+
+export const stopCurrentTurn = (): void => {
+  const card = selectedCard(appStore.getState());
+  if (card?.status === "streaming") void cancelNode(card.id);
+};

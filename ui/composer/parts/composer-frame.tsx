@@ -1,0 +1,99 @@
+import type { ReactNode } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import type { SendResult } from "#ui/store/sending/send-types.ts";
+import { onComposerPaste } from "../draft/add-attachments.ts";
+import type { ComposerMode } from "../draft/composer-mode.ts";
+import { announceComposerControls, keepKeyboardOnPointerDown } from "../keyboard/keep-keyboard-open.ts";
+import { AttachmentChips } from "./attachments/attachment-chips.tsx";
+import { AttachmentMenu } from "./attachments/attachment-menu.tsx";
+import { type FieldAttributes, MessageField } from "./message-field.tsx";
+import { SendButton, type SendButtonAction } from "./send-button.tsx";
+
+/** Where the composer stands. A mode hands it on as it is. */
+export interface ComposerPlace {
+  /** At the foot of the detail panel; otherwise in the middle of an empty canvas. */
+  readonly inDetail: boolean;
+  readonly onCollapse: () => void;
+  readonly onMessageSent: ((sent: SendResult) => void) | undefined;
+  readonly onInputFocus: (() => void) | undefined;
+}
+
+interface ComposerFrameProps extends ComposerPlace {
+  readonly mode: ComposerMode;
+  /** A `ContextLine`: where the next message goes, or why it must wait. */
+  readonly context: ReactNode;
+  /** Rows below the context, such as an agent's computer and folder. */
+  readonly target?: ReactNode;
+  /** Buttons before the paper clip. */
+  readonly tools: ReactNode;
+  /** What stands right above the field: notes, waiting messages, open lists. */
+  readonly children?: ReactNode;
+  /** A placeholder, keys that are taken before the field gets them, a paste of its own. */
+  readonly field?: FieldAttributes;
+  readonly sendAction?: SendButtonAction | undefined;
+  readonly stopLabel?: string | undefined;
+  /** The row below the field: who answers, and how. */
+  readonly selects: ReactNode;
+}
+
+/**
+ * The composer as all modes show it, top to bottom. Each part reads what it shows by itself, so that a key press renders
+ * the field alone.
+ */
+export const ComposerFrame = (props: ComposerFrameProps) => {
+  const { mode, inDetail } = props;
+  return (
+    <div
+      className="composer-card"
+      onPointerDownCapture={keepKeyboardOnPointerDown}
+      onClickCapture={announceComposerControls}
+    >
+      {props.context}
+      {props.target}
+      <div className="composer-primary-actions">
+        <div className="composer-leading-actions">
+          {props.tools}
+          <AttachmentMenu rules={mode.attachmentRules} />
+        </div>
+        {inDetail && <CollapseButton onCollapse={props.onCollapse} />}
+      </div>
+      <AttachmentChips />
+      {props.children}
+      <div className="composer-input-surface">
+        <MessageField
+          onPaste={(event) => onComposerPaste(mode.attachmentRules, event)}
+          onFocus={props.onInputFocus}
+          {...props.field}
+          growing={inDetail}
+        />
+        <SendButton
+          mode={mode}
+          action={props.sendAction}
+          stopLabel={props.stopLabel}
+          onMessageSent={props.onMessageSent}
+        />
+      </div>
+      <div className="composer-model-actions" data-composer-keep-keyboard>
+        {props.selects}
+      </div>
+    </div>
+  );
+};
+
+const CollapseButton = ({ onCollapse }: Pick<ComposerPlace, "onCollapse">) => {
+  const { t } = useLanguage();
+  return (
+    <button
+      type="button"
+      className="button composer-collapse"
+      data-composer-toggle
+      aria-expanded
+      title={t("折叠输入框，保留草稿", "Collapse composer and keep draft")}
+      onClick={onCollapse}
+    >
+      {t("折叠", "Collapse")}
+      <ActionIcon kind="chevron-down" />
+    </button>
+  );
+};

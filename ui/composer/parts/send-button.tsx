@@ -1,0 +1,106 @@
+import { type MouseEvent, type PointerEvent, useRef } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { madeWith, usePress } from "#ui/shared/gestures/use-press.ts";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { SendIcon } from "#ui/shared/icons/composer-icons.tsx";
+import { pendingAttachmentsFor } from "#ui/store/account/attachment-drafts.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
+import type { SendResult } from "#ui/store/sending/send-types.ts";
+import { isSelectedStopping, isSelectedStreaming } from "../draft/canvas-facts.ts";
+import { type ComposerMode, hasContent } from "../draft/composer-mode.ts";
+import { useIsBusy } from "../draft/draft-store.ts";
+import { useDraft } from "../draft/drafts.ts";
+import { stopCurrentTurn } from "../draft/submit-draft.ts";
+
+/** What a press of the send button does. */
+export interface SendButtonAction {
+  /** A press that was meant for one action never does another. */
+  readonly name: string;
+  readonly label: string;
+  readonly disabled: boolean;
+  readonly act: () => unknown;
+}
+
+interface SendButtonProps {
+  readonly mode: ComposerMode;
+  /** Takes the place of sending and stopping, such as running a command or queuing the text for the next turn. */
+  readonly action?: SendButtonAction | undefined;
+  readonly stopLabel?: string | undefined;
+  readonly onMessageSent: ((sent: SendResult) => void) | undefined;
+}
+
+/** Sends the draft; while the selected card is being answered, stops that. */
+export const SendButton = ({ mode, action: modeAction, stopLabel, onMessageSent }: SendButtonProps) => {
+  const { t } = useLanguage();
+  const attachments = useAppStore((state) => pendingAttachmentsFor(state));
+  const isSendable = useDraft((text) => hasContent({ text, attachments }) && mode.canSend({ text, attachments }));
+  const isStreaming = useAppStore(isSelectedStreaming);
+  const isStopping = useAppStore(isSelectedStopping);
+  const isBusy = useIsBusy();
+
+  const send: SendButtonAction = {
+    name: "send",
+    label: t("发送", "Send"),
+    disabled: !isSendable || isBusy,
+    act: async () => {
+      const sent = await mode.submit();
+      if (sent) onMessageSent?.(sent);
+    },
+  };
+  const stop: SendButtonAction = {
+    name: "stop",
+    label: isStopping
+      ? t("正在停止，等待电脑确认", "Stopping, waiting for the computer")
+      : (stopLabel ?? t("停止生成", "Stop generating")),
+    disabled: isStopping,
+    act: stopCurrentTurn,
+  };
+  const action = modeAction ?? (isStreaming || isStopping ? stop : send);
+  const isStop = action === stop;
+  const press = useActionPress(action, isStop && isStreaming);
+
+  const sendSign = isBusy ? <span aria-hidden="true">…</span> : <SendIcon />;
+  return (
+    <button
+      type="button"
+      className={isStop ? "composer-send is-stopping" : "composer-send"}
+      aria-label={action.label}
+      title={action.label}
+      disabled={action.disabled}
+      data-onboarding-send={action === send && !send.disabled ? "" : undefined}
+      {...press}
+      onMouseDown={keepFocusInField}
+    >
+      {isStop ? <ActionIcon kind="stop" /> : sendSign}
+    </button>
+  );
+};
+
+/** A second press that follows so soon was meant for the button as it was at the first. */
+const doublePressMs = 300;
+
+/** The handlers of a button whose action may change under the finger. */
+const useActionPress = ({ name, act }: SendButtonAction, actsOnMouseDown: boolean) => {
+  /** What the button stood for when the last pointer went down on it; null once that press has acted. */
+  const pressedFor = useRef<string | null>(null);
+  const last = useRef<{ readonly name: string; readonly at: number } | null>(null);
+
+  const onPress = (event: MouseEvent): void => {
+    const at = event.timeStamp;
+    if (madeWith(event) === "pointer" && pressedFor.current !== name) return;
+    pressedFor.current = null;
+    if (last.current && last.current.name !== name && at - last.current.at < doublePressMs) return;
+    last.current = { name, at };
+    void act();
+  };
+  const press = usePress(onPress);
+
+  const onPointerDown = (event: PointerEvent<HTMLButtonElement>): void => {
+    press.onPointerDown(event);
+    pressedFor.current = name;
+    if (actsOnMouseDown && event.pointerType === "mouse" && event.button === 0) onPress(event);
+  };
+  return { ...press, onPointerDown };
+};
+
+const keepFocusInField = (event: MouseEvent): void => event.preventDefault();
