@@ -1,4 +1,7 @@
 import type { Language } from "#engine/shared/language-choice.ts";
+import { isPlainObject, ownField } from "#engine/shared/plain-data.ts";
+import { assertCommandLanguage } from "./panel-labels.ts";
+import { assert, isOneOf, isPlainText, isWholeNumber } from "./value-checks.ts";
 
 /** A slash command of Claude Code that runs on the computer without a turn. */
 export interface ClaudeCommand {
@@ -9,11 +12,116 @@ export interface ClaudeCommand {
   readonly target?: string | undefined;
   readonly content?: string | undefined;
   readonly revision?: string | undefined;
-  readonly scope?: "user" | "project" | "local" | undefined;
+  readonly scope?: (typeof commandScopes)[number] | undefined;
   /** The digest of a shell command that the computer wanted approved before it installs or updates a plugin. */
   readonly acceptCommand?: string | undefined;
   readonly language?: Language | undefined;
 }
+
+const commandScopes = ["user", "project", "local"] as const;
+
+/** The slash commands that the phone runs on a computer, each with what it can do there. The first is the default. */
+const actionsByCommand = {
+  mcp: ["list", "reconnect", "enable", "disable", "login", "login-status", "login-submit", "login-cancel"],
+  plugin: [
+    "list",
+    "available",
+    "details",
+    "install",
+    "enable",
+    "disable",
+    "update",
+    "uninstall",
+    "configure",
+    "marketplace-list",
+    "marketplace-add",
+    "marketplace-remove",
+    "marketplace-update",
+  ],
+  hooks: ["list"],
+  memory: ["list", "read", "save", "enable", "disable"],
+  diff: ["list"],
+  export: ["list"],
+  "output-style": ["list", "select"],
+  "reload-plugins": ["list"],
+  "reload-skills": ["list"],
+  tasks: ["list", "output", "stop"],
+  import: ["list", "apply"],
+  advisor: ["list", "select"],
+  autocompact: ["list", "select"],
+  "usage-credits": ["list", "request"],
+  design: ["list", "consent", "revoke"],
+  insights: ["list", "generate", "poll", "cancel"],
+  "list-agents": ["list"],
+} as const satisfies Readonly<Record<string, readonly string[]>>;
+
+export type ClaudeRemoteCommand = keyof typeof actionsByCommand;
+export const claudeRemoteCommands = Object.keys(actionsByCommand) as readonly ClaudeRemoteCommand[];
+
+/** Asks a computer for all the commands it has. */
+const catalogCommand = "catalog";
+
+/** Commands that the app has in another form, or that make no sense from afar. */
+export const hiddenClaudeCommands: readonly string[] = [
+  "recap",
+  "extra-usage",
+  "cancel",
+  "mention",
+  "resume",
+  "rename",
+  "new",
+  "clear",
+  "reset",
+  "setting",
+  "settings",
+  "config",
+  "theme",
+  "agents",
+  "review",
+  "skills",
+  "btw",
+  "copy",
+  "cost",
+  "stats",
+  "step",
+  "stop",
+  "model",
+  "permission",
+  "permissions",
+  "allowed-tools",
+  "approvals",
+  "effort",
+  "fast",
+  "goal",
+  "plan",
+  "batch",
+  "loop",
+  "proactive",
+  "login",
+  "logout",
+  "branch",
+  "fork",
+  "background",
+  "bg",
+  "terminal-setup",
+  "tui",
+  "desktop",
+  "app",
+  "mobile",
+  "ios",
+  "android",
+  "exit",
+  "quit",
+  "keybindings",
+  "vim",
+  "focus",
+  "color",
+  "statusline",
+  "heapdump",
+  "workflow-launch-exec",
+  "design-consent",
+  "design-revoke",
+];
 
 export const claudeBrowseKinds = [
   "command",
@@ -42,3 +150,69 @@ export interface ClaudeBrowseRequest {
   /** For "command", and needed there. */
   readonly command?: ClaudeCommand | undefined;
 }
+
+export function validateClaudeCommand(value: unknown): asserts value is ClaudeCommand {
+  const command = isPlainObject(value) ? value : {};
+  const { name, language, acceptCommand, scope } = command;
+  const actions: readonly string[] | undefined =
+    name === catalogCommand ? ["list"] : typeof name === "string" ? ownField(actionsByCommand, name) : undefined;
+  assert(actions, "Unsupported Claude command");
+  assertCommandLanguage(language);
+  assert(acceptCommand === undefined || isConfirmation(command), "Invalid plugin command confirmation");
+  assert(scope === undefined || isOneOf(commandScopes, scope), "Invalid settings scope");
+  for (const field of ["action", "target", "content", "revision"] as const) {
+    const longest = field === "content" ? 100_000 : 4_096;
+    assert(command[field] === undefined || isPlainText(command[field], longest), "Invalid command field");
+  }
+  assert(isOneOf(actions, command.action ?? "list"), "Unsupported command action");
+}
+
+const isConfirmation = ({ name, action, acceptCommand }: Readonly<Record<string, unknown>>): boolean =>
+  name === "plugin" &&
+  isOneOf(["install", "update"], action) &&
+  typeof acceptCommand === "string" &&
+  /^[0-9a-f]{64}$/.test(acceptCommand);
+
+const contextKinds: readonly ClaudeBrowseRequest["kind"][] = ["command", "context", "mcp", "usage", "cost", "plugin"];
+
+/** Answers the request itself, with whatever else it carries. */
+export const validateClaudeBrowseRequest = (value: unknown): ClaudeBrowseRequest => {
+  assertBrowseRequest(value);
+  return value;
+};
+
+function assertBrowseRequest(value: unknown): asserts value is ClaudeBrowseRequest {
+  assert(isPlainObject(value) && isOneOf(claudeBrowseKinds, value.kind), "Invalid Claude browser request");
+  const { kind, sessionId, all, nodeId, offset, command } = value;
+  const isSession = typeof sessionId === "string" && /^[0-9a-f-]{36}$/i.test(sessionId);
+  assert(isSession || (kind !== "session" && sessionId === undefined), "Invalid session identifier");
+  for (const field of ["directory", "workingDirectoryId", "canvasId", "nodeId", "query"] as const) {
+    assert(value[field] === undefined || isPlainText(value[field], 4_096), "Invalid Claude browser field");
+  }
+  assert(all === undefined || (kind === "context" && typeof all === "boolean"), "Invalid context option");
+  assert(nodeId === undefined || isOneOf<unknown>(contextKinds, kind), "Invalid context node");
+  assert(offset === undefined || isWholeNumber(offset), "Invalid page offset");
+  if (kind === "command") validateClaudeCommand(command);
+  else assert(command === undefined, "Unexpected command");
+}
+
+/** A command as a computer's catalogue lists it. */
+export interface ListedClaudeCommand {
+  readonly name: string;
+  readonly aliases?: readonly string[] | undefined;
+  readonly description?: string | undefined;
+  readonly argumentHint?: string | undefined;
+}
+
+/** Those of a computer's commands that the phone may show. */
+export const visibleClaudeCommands = <Command extends ListedClaudeCommand>(
+  commands: readonly Command[],
+  extraHidden: readonly string[] = [],
+): readonly Command[] => {
+  const hidden = new Set([...hiddenClaudeCommands, ...extraHidden]);
+  return commands
+    .filter(({ name }) => !name.startsWith("_") && !hidden.has(name))
+    .map((command) =>
+      command.aliases ? { ...command, aliases: command.aliases.filter((alias) => !hidden.has(alias)) } : command,
+    );
+};

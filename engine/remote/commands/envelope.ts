@@ -1,5 +1,4 @@
 import type { RemoteAttachment } from "#engine/context/attachments/agent-attachments.ts";
-import type { UserInputAnswers } from "#engine/notices/question-activity.ts";
 import type { ClaudeBrowseRequest } from "./claude-commands.ts";
 import type { CommandPanelRequest } from "./codex-panels.ts";
 
@@ -41,8 +40,8 @@ export interface RemoteCommand {
   /** An earlier command to `cancel`, in place of a card. */
   readonly deliveryCommandId?: string | undefined;
   readonly questionId?: string | undefined;
-  /** Null skips the questions. */
-  readonly answers?: UserInputAnswers | null | undefined;
+  /** `UserInputAnswers`, or null to skip the questions. Goes to the computer as it is. */
+  readonly answers?: unknown;
   readonly sideChat?: SideChatRequest | undefined;
   /** The path of the file to `transfer`. */
   readonly source?: string | undefined;
