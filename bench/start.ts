@@ -123,7 +123,7 @@ const [pageFolder, phones] = [join(folder, "page"), join(folder, "phones")];
 await build({ logLevel: "warn", build: { outDir: pageFolder } });
 // The backend lets this version in and is otherwise out of reach, so that no sync runs into the start.
 const network = await serveNetwork([await createBackend()]);
-network.faults.add({ match: { path: "/model-proxy/access" }, answer: { status: 200, body: { allowed: true } } });
+network.faults.add({ match: { path: "/model-proxy/access" }, response: { status: 200, body: { allowed: true } } });
 network.faults.add({ match: {}, drop: "before" });
 const phone = await startPhone({ port: 0, network, dataFolder: phones, page: { folder: pageFolder } });
 const browser = await launchBrowser();

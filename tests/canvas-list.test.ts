@@ -134,8 +134,8 @@ test("a sign-in that was turned down and a backend that fails are told, and both
   await user.sees("Synced · just now");
   await user.sees("$10.00 available");
 
-  const answer = { status: 500, body: { message: "The ferry is aground" } };
-  for (const path of ["/budget", "/rest/v1/"]) world.network.faults.add({ match: { path }, answer });
+  const response = { status: 500, body: { message: "The ferry is aground" } };
+  for (const path of ["/budget", "/rest/v1/"]) world.network.faults.add({ match: { path }, response });
   await user.press("Refresh allowance");
   await user.sees("Usage unavailable. Refresh to retry.");
   await user.openAccounts(email);

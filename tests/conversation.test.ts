@@ -62,7 +62,7 @@ test("an answer that is stopped keeps all that had come, and lets the phone rest
   const { card, text } = await phone.ask({ ...question, providerId: openAiProviderId, model: "gpt-6-luna" });
   expect(card).toMatchObject({ status: "cancelled", error: null, assistantMessage: expect.stringMatching(/^1/) });
   expect(card.assistantMessage.startsWith(text.join(""))).toBe(true);
-  await expect.poll(() => page.evaluate(() => window.emulatedPhone.surroundings.backgroundLeases)).toEqual([]);
+  await expect.poll(() => page.evaluate(() => window.emulatedPhone.deviceState.backgroundLeases)).toEqual([]);
   await phone.restart();
   expect(await phone.workspace()).toMatchObject([{ cards: [card] }]);
 });

@@ -32,7 +32,7 @@ export const addDictatedModel = async ({ network }: World, { page }: Phone): Pro
     dictate: (answer) => {
       const headers = { "content-type": "text/event-stream", "access-control-allow-origin": "*" };
       const match = { host: "models", method: "POST", path };
-      network.faults.add({ match, times: 1, answer: { status: 200, headers, body: streamOf(answer) } });
+      network.faults.add({ match, times: 1, response: { status: 200, headers, body: streamOf(answer) } });
     },
   };
 };

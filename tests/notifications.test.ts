@@ -65,7 +65,7 @@ test.each(["android", "ios"] as const)("%s: the end of a turn finds the user, an
   await page.locator('html[lang="zh-CN"]').waitFor();
   await putAway(phone);
   const refusal = { status: 400, body: { error: { message: "No" } } };
-  world.network.faults.add({ match: { path: "/openai/responses" }, answer: refusal });
+  world.network.faults.add({ match: { path: "/openai/responses" }, response: refusal });
   const failed = await ask(phone, "a raft").finally(() => world.network.faults.clear());
   await expect.poll(() => notificationsOn(phone)).toMatchObject([{ title: "Mossferry · 对话执行失败，请查看详情" }]);
   expect(await tapNotification(phone)).toMatchObject({ nodeId: failed.id, kind: "error" });

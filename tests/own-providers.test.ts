@@ -62,8 +62,8 @@ test("a key that the vendor refuses and quotes is in no card, trace or log", asy
     { type: "openai" as const, baseUrl: "https://models.mossferry.test/quoting", name: "Old", apiKey, models: [model] },
   );
   const body = { error: { message: `Incorrect API key provided: ${apiKey}` } };
-  const answer = { status: 401, body, headers: { "access-control-allow-origin": "*" } };
-  world.network.faults.add({ match: { host: "models", path: "/quoting/" }, answer });
+  const response = { status: 401, body, headers: { "access-control-allow-origin": "*" } };
+  world.network.faults.add({ match: { host: "models", path: "/quoting/" }, response });
 
   const { card } = await phone.ask({ ...place, model, parentId: null, content: "Hello" });
   const tested = await phone.page.evaluate(({ id, model }) => api.provider.test(id, model), {

@@ -377,7 +377,7 @@ test("tests can slow, fail and silence any call, and cut the network", async () 
       times: 1,
       fail: { message: "An OS error occurred (-1)", code: "osError" },
     },
-    { plugin: "App", method: "getInfo", delayMs: 100, answer: { version: "9.9.9" } },
+    { plugin: "App", method: "getInfo", delayMs: 100, result: { version: "9.9.9" } },
     { plugin: "App", method: "getState", hang: true as const },
   ];
   const page = await openPhone("", { rules });

@@ -164,7 +164,7 @@ test.each([
 
   await page.emulateMedia({ colorScheme: "light" });
   await expect.poll(() => looksOf(page)).toMatchObject({ ...light, theme: "system light light" });
-  if (bars) await expect.poll(() => page.evaluate(() => window.emulatedPhone.surroundings)).toMatchObject(bars);
+  if (bars) await expect.poll(() => page.evaluate(() => window.emulatedPhone.deviceState)).toMatchObject(bars);
   expect(faults).toEqual([]);
 });
 

@@ -231,7 +231,7 @@ test("a question that finds no network, or a refusal, says so and is there to be
 
   await page.evaluate(() => window.emulatedPhone.setOnline(true));
   const refusal = { status: 402, body: { error: { code: "ACCOUNT_BUDGET_EXCEEDED" } } };
-  world.network.faults.add({ match: { method: "POST", path: "/model-proxy/" }, answer: refusal });
+  world.network.faults.add({ match: { method: "POST", path: "/model-proxy/" }, response: refusal });
   await person.send("Count to 7");
   expect(await failure.innerText()).toMatch(/Your allowance is used up/);
 

@@ -1,13 +1,13 @@
 import { fileURLToPath } from "node:url";
-import { claimFolder, FolderInUseError } from "#emulators/backend/database/claim-folder.ts";
+import { FolderInUseError, lockFolder } from "#emulators/backend/database/lock-folder.ts";
 
 /** Where the emulators keep what must survive a restart. */
 export const dataFolder = process.env.MOSSFERRY_DATA || fileURLToPath(new URL("../.data", import.meta.url));
 
 /** Keeps the folder for this process. If another one has it, this one ends with the advice. */
-export const claimDataFolder = (advice: string): void => {
+export const lockDataFolder = (advice: string): void => {
   try {
-    process.on("exit", claimFolder(dataFolder));
+    process.on("exit", lockFolder(dataFolder));
   } catch (error) {
     if (!(error instanceof FolderInUseError)) throw error;
     console.error(advice);

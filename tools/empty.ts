@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
-import { claimDataFolder, dataFolder } from "./data-folder.ts";
+import { dataFolder, lockDataFolder } from "./data-folder.ts";
 
-claimDataFolder("Mossferry is running here. Stop it first, then empty it.");
+lockDataFolder("Mossferry is running here. Stop it first, then empty it.");
 rmSync(dataFolder, { recursive: true, force: true });
 console.log("The emulated backend and phones are empty again.");

@@ -3,7 +3,7 @@ import { vendorsWithKeys } from "#emulators/backend/model-proxy/vendor-keys.ts";
 import { createModelHost } from "#emulators/models/model-host.ts";
 import { serveNetwork } from "#emulators/network/serve-network.ts";
 import { startPhone } from "#emulators/phone/start-phone.ts";
-import { claimDataFolder, dataFolder } from "./data-folder.ts";
+import { dataFolder, lockDataFolder } from "./data-folder.ts";
 
 /** The app with everything around it on this machine: a phone in the browser window, the backend, models that answer. */
 const port = Number(process.env.PORT || 4310);
@@ -14,7 +14,7 @@ function explainTakenPort(error: NodeJS.ErrnoException): never {
   process.exit(1);
 }
 
-claimDataFolder(`Another Mossferry on this machine uses ${dataFolder}: stop that one first.`);
+lockDataFolder(`Another Mossferry on this machine uses ${dataFolder}: stop that one first.`);
 
 const backend = await createBackend({ folder: `${dataFolder}/backend`, realVendors: vendorsWithKeys(process.env) });
 const network = await serveNetwork([backend, createModelHost()], port + 1).catch(explainTakenPort);

@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => network.close());
 
-/** Where the listener answers an address of the app's settings. */
+/** Where the listener serves an address of the app's settings. */
 const served = (address: string): string => {
   const { origin, pathname } = new URL(address);
   return `${network.routes[origin]}${pathname.replace(/\/$/, "")}`;

@@ -9,15 +9,15 @@ import {
 } from "#engine/shared/build-settings.ts";
 import { type AuthService, createAuth } from "./auth/auth-service.ts";
 import { backendSecret, createTokenSigner } from "./auth/signed-tokens.ts";
-import type { BackendPart, Database } from "./backend-parts.ts";
+import type { Database, RequestHandler } from "./backend-types.ts";
 import { isPermissionRequest, permission, readableFor } from "./cors.ts";
 import { openDatabase } from "./database/open-database.ts";
 import { createModelProxy, type ModelProxy, type ModelProxyOptions } from "./model-proxy/model-proxy.ts";
-import { createRest } from "./rest/rest-part.ts";
-import { answerSite } from "./site/site.ts";
+import { createRestService } from "./rest/rest-service.ts";
+import { handleSite } from "./site/site.ts";
 import { objectFiles } from "./storage/object-files.ts";
 import { createObjectStore } from "./storage/object-store.ts";
-import { createStoragePart } from "./storage/storage-part.ts";
+import { createStorageService } from "./storage/storage-service.ts";
 
 /** The hosted backend, small and on this machine: the project behind its gateway and on its own address, and the product's site. */
 export interface EmulatedBackend extends EmulatedHost {
@@ -40,22 +40,22 @@ export const createBackend = async ({ folder, ...modelOptions }: BackendOptions 
   const auth = createAuth(database, secret);
   const objects = createObjectStore(database, objectFiles(inside("objects")));
   const models = createModelProxy({ callerOf: auth.callerOf, ...modelOptions });
-  const parts: readonly (readonly [prefix: string, part: BackendPart])[] = [
-    ["/auth/v1", auth.answer],
-    ["/rest/v1", createRest(database)],
-    ["/storage/v1", createStoragePart(objects, createTokenSigner(secret, "download"))],
-    ["/functions/v1/model-proxy", models.part],
+  const services: readonly (readonly [prefix: string, handle: RequestHandler])[] = [
+    ["/auth/v1", auth.handle],
+    ["/rest/v1", createRestService(database)],
+    ["/storage/v1", createStorageService(objects, createTokenSigner(secret, "download"))],
+    ["/functions/v1/model-proxy", models.handle],
   ];
 
-  const answer = async (request: Request): Promise<Response> => {
+  const respond = async (request: Request): Promise<Response> => {
     if (isPermissionRequest(request)) return permission();
-    if (request.url.startsWith(`${siteUrl}/`)) return await answerSite(request, auth.signIn);
+    if (request.url.startsWith(`${siteUrl}/`)) return await handleSite(request, auth.signIn);
     const path = pathWithin(request.url);
-    const [prefix, part] = parts.find(([start]) => path.startsWith(`${start}/`)) ?? [];
-    if (!prefix || !part) return Response.json({ message: "no Route matched with those values" }, { status: 404 });
+    const [prefix, handle] = services.find(([start]) => path.startsWith(`${start}/`)) ?? [];
+    if (!prefix || !handle) return Response.json({ message: "no Route matched with those values" }, { status: 404 });
     if (needsKey.test(path) && request.headers.get("apikey") !== backendAnonKey)
       return Response.json(noKey, { status: 401 });
-    const response = await part(request, path.slice(prefix.length), auth.authenticate(request));
+    const response = await handle(request, path.slice(prefix.length), auth.authenticate(request));
     // This is how the relay says that it serves attachments too.
     if (regionalRelayUrl && request.url.startsWith(regionalRelayUrl))
       response.headers.set("x-mos-storage-downloads", "1");
@@ -65,7 +65,7 @@ export const createBackend = async ({ folder, ...modelOptions }: BackendOptions 
   return {
     name: "backend",
     origins: [...new Set([...backendUrls, siteUrl].map((url) => new URL(url).origin))],
-    handle: async (request) => readableFor(request, await answer(request)),
+    handle: async (request) => readableFor(request, await respond(request)),
     openSocket: models.openSocket,
     close: () => database.close(),
     auth,

@@ -22,7 +22,7 @@ export const isPermissionRequest = (request: Request): boolean =>
 
 export const permission = (): Response => new Response(null, { status: 204, headers: allowed });
 
-/** The answer, readable for the page that asked when it is one of the app's. */
+/** The response, readable for the page that asked when it is one of the app's. */
 export const readableFor = (request: Request, response: Response): Response => {
   const origin = request.headers.get("origin");
   if (!origin || !appOrigin.test(origin)) return response;

@@ -1,5 +1,5 @@
 /**
- * One piece of the world around the app, as the network sees it: some origins and an answer for each request to them.
+ * One piece of the world around the app, as the network sees it: some origins and a response to each request to them.
  * Requests arrive with the address that the app asked for, whatever port the emulator really listens on.
  */
 export interface EmulatedHost {

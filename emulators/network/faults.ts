@@ -18,17 +18,17 @@ export interface FaultRule {
   readonly before?: (request: ReceivedRequest) => unknown;
   /** Waits before anything else happens. */
   readonly delayMs?: number;
-  /** Answers instead of the emulator. A text body is sent as it is, any other as JSON. Refuses a web socket. */
-  readonly answer?: {
+  /** Is sent in place of the emulator's response. A text body is sent as it is, any other as JSON. Refuses a web socket. */
+  readonly response?: {
     readonly status: number;
     readonly headers?: Readonly<Record<string, string>>;
     readonly body?: unknown;
   };
-  /** Closes the connection without an answer. With "after", the emulator has acted on the request by then. */
+  /** Closes the connection without a response. With "after", the emulator has acted on the request by then. */
   readonly drop?: "before" | "after";
-  /** Lets so many bytes of the emulator's answer through, then closes the connection. */
+  /** Lets so many bytes of the emulator's response through, then closes the connection. */
   readonly cutAfterBytes?: number;
-  /** Waits so long before each piece of the emulator's answer. */
+  /** Waits so long before each piece of the emulator's response. */
   readonly stallMs?: number;
 }
 
@@ -42,6 +42,6 @@ export interface ReceivedRequest {
   readonly headers: Readonly<Record<string, string>>;
   /** The first 64 KiB of the body as text; "" without one. */
   readonly body: string;
-  /** The status answered; null while the request runs or when the connection was dropped. */
+  /** The status of the response; null while the request runs or when the connection was dropped. */
   readonly status: number | null;
 }

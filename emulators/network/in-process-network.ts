@@ -1,13 +1,13 @@
 import type { EmulatedHost } from "./emulated-host.ts";
-import { FaultBook } from "./fault-book.ts";
+import { FaultInjector } from "./fault-injector.ts";
 import type { FaultRule, ReceivedRequest } from "./faults.ts";
 
 /** The emulated hosts as one network inside this process, without a listener. Its waits obey faked timers. */
 export interface InProcessNetwork {
   /** As the global one, for the emulated hosts alone. Whatever breaks a connection rejects with a TypeError. */
   readonly fetch: typeof fetch;
-  readonly faults: FaultBook;
-  /** The host that answers for this host name, with the whole origin. */
+  readonly faults: FaultInjector;
+  /** The emulator of this host name, with the whole origin. */
   find(hostName: string): { readonly host: EmulatedHost; readonly origin: string } | undefined;
   close(): Promise<void>;
 }
@@ -15,7 +15,7 @@ export interface InProcessNetwork {
 const noted = 65_536;
 
 export const createNetwork = (hosts: readonly EmulatedHost[]): InProcessNetwork => {
-  const faults = new FaultBook();
+  const faults = new FaultInjector();
   const byHostName = new Map(
     hosts.flatMap((host) => host.origins.map((origin) => [new URL(origin).host, { host, origin }] as const)),
   );
@@ -24,16 +24,16 @@ export const createNetwork = (hosts: readonly EmulatedHost[]): InProcessNetwork 
     const host = byHostName.get(new URL(sent.url).host)?.host;
     if (!host) throw new TypeError("fetch failed", { cause: new Error(`No such host here: ${sent.url}`) });
     const sentBody = sent.body ? new Uint8Array(await sent.arrayBuffer()) : null;
-    const { request: received, fault, answered } = faults.receive(describeRequest(host, sent, sentBody));
+    const { request: received, fault, noteStatus } = faults.receive(describeRequest(host, sent, sentBody));
     if (fault?.delayMs) await pause(fault.delayMs, sent.signal);
     if (fault?.drop === "before") throw connectionClosed();
     const { method, url, headers, signal } = sent;
     const request = new Request(url, { method, headers, body: sentBody, signal });
-    const response = fault?.answer
-      ? faultAnswer(fault.answer, request)
-      : await answerOf(host, request, () => fault?.before?.(received));
+    const response = fault?.response
+      ? faultResponse(fault.response, request)
+      : await responseOf(host, request, () => fault?.before?.(received));
     if (fault?.drop === "after") throw connectionClosed();
-    answered(response.status);
+    noteStatus(response.status);
     if (!response.body) return response;
     const body = fault ? streamOf(spoiled(response.body, fault, signal)) : response.body;
     return new Response(body.pipeThrough(new TransformStream(), { signal }), response);
@@ -64,8 +64,8 @@ export const describeRequest = (
   body: body ? new TextDecoder().decode(body.subarray(0, noted)) : "",
 });
 
-/** An emulator that fails is a fault of ours: seen in the console, and an answer like any server's for the client. */
-const answerOf = async (host: EmulatedHost, request: Request, before: () => unknown): Promise<Response> => {
+/** An emulator that fails is a fault of ours: seen in the console, and a response like any server's for the client. */
+const responseOf = async (host: EmulatedHost, request: Request, before: () => unknown): Promise<Response> => {
   try {
     await before();
     return await host.handle(request);
@@ -76,15 +76,17 @@ const answerOf = async (host: EmulatedHost, request: Request, before: () => unkn
   }
 };
 
-const faultAnswer = (answer: NonNullable<FaultRule["answer"]>, request: Request): Response => {
-  const isText = typeof answer.body === "string";
-  const withoutBody = answer.body === undefined || [204, 205, 304].includes(answer.status);
-  return new Response(withoutBody ? null : isText ? String(answer.body) : JSON.stringify(answer.body), {
-    status: answer.status,
+type FaultResponse = NonNullable<FaultRule["response"]>;
+
+const faultResponse = ({ status, headers, body }: FaultResponse, request: Request): Response => {
+  const isText = typeof body === "string";
+  const withoutBody = body === undefined || [204, 205, 304].includes(status);
+  return new Response(withoutBody ? null : isText ? String(body) : JSON.stringify(body), {
+    status,
     headers: {
       "content-type": isText ? "text/plain; charset=utf-8" : "application/json",
       "access-control-allow-origin": request.headers.get("origin") ?? "*",
-      ...answer.headers,
+      ...headers,
     },
   });
 };

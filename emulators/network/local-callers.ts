@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from "node:http";
 
 /**
- * The emulators answer whoever sits at this machine, without a password. So pages from elsewhere are kept out. Browsers
+ * The emulators serve whoever sits at this machine, without a password. So pages from elsewhere are kept out. Browsers
  * name their origin, or at least tell of a frame or a script that another site asks for it. And a page that has pointed
  * its own host name at this machine still sends that name.
  */

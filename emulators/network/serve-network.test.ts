@@ -44,8 +44,8 @@ test("a request arrives with the address the client meant, and is noted", async 
 });
 
 test.each<[string, Omit<FaultRule, "match">, string | RegExp, number]>([
-  ["a refusal", { answer: { status: 503, body: { code: "BUSY" } } }, '503 {"code":"BUSY"}', 0],
-  ["nonsense", { answer: { status: 200, body: "<html>" } }, "200 <html>", 0],
+  ["a refusal", { response: { status: 503, body: { code: "BUSY" } } }, '503 {"code":"BUSY"}', 0],
+  ["nonsense", { response: { status: 200, body: "<html>" } }, "200 <html>", 0],
   ["a connection dropped before", { drop: "before" }, /fetch failed/, 0],
   ["a connection dropped after", { drop: "after" }, /fetch failed/, 1],
   ["an answer cut short", { cutAfterBytes: 5 }, /terminated/, 1],
@@ -103,25 +103,13 @@ test("something can happen elsewhere just before a request is answered", async (
   expect(handled).toEqual([`${gateway}/other-device`, `${gateway}/this-device`]);
 });
 
-test("tests in other processes set faults and read what was received", async () => {
-  const control = (path: string, init?: RequestInit) => fetch(`${network.url}/_network${path}`, init);
-  const headers = { "content-type": "application/json" };
-  const rule = JSON.stringify({ match: { path: "/x" }, answer: { status: 418 } });
-  expect((await control("/faults", { method: "POST", headers, body: rule })).status).toBe(200);
-  const wrong = [
-    "{",
-    "[{}]",
-    '{"match":{},"delay":5}',
-    '{"match":{"url":"/x"}}',
-    '{"match":{},"answer":{"status":"503"}}',
-  ];
-  for (const body of wrong) {
-    expect((await control("/faults", { method: "POST", headers, body })).status).toBe(400);
+test("what was received is known to this process alone, since it holds the tokens of who asked", async () => {
+  await ask("/x", { headers: { authorization: "Bearer secret-token" } });
+  expect(JSON.stringify(network.faults.received())).toContain("secret-token");
+  for (const path of ["/_network/received", "/received", "/"]) {
+    const response = await fetch(network.url + path);
+    expect([response.status, await response.text()], path).toEqual([404, expect.not.stringContaining("secret-token")]);
   }
-  expect(await ask("/x")).toBe("418 ");
-  expect(await (await control("/received?path=/x")).json()).toMatchObject([{ url: `${gateway}/x`, status: 418 }]);
-  await control("/faults", { method: "DELETE" });
-  expect(await ask("/x")).toContain("201");
 });
 
 test("pages from elsewhere get no answer", async () => {
@@ -147,7 +135,7 @@ test("web sockets reach their host, and can be refused or cut", async () => {
       socket.on("close", (code) => done([...heard, String(code)]));
     });
   expect(await talk()).toEqual([`${gateway}/live`, "heard hello", "1005"]);
-  network.faults.add({ match: { path: "/live" }, times: 1, answer: { status: 503 } });
+  network.faults.add({ match: { path: "/live" }, times: 1, response: { status: 503 } });
   expect(await talk()).toEqual(["Unexpected server response: 503", "1006"]);
   network.faults.add({ match: { path: "/live" }, times: 1, cutAfterBytes: `${gateway}/live`.length });
   expect(await talk()).toEqual([`${gateway}/live`, "1006"]);

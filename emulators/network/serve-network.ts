@@ -1,18 +1,17 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { controlRequest } from "./control-requests.ts";
 import type { EmulatedHost } from "./emulated-host.ts";
-import type { FaultBook } from "./fault-book.ts";
+import type { FaultInjector } from "./fault-injector.ts";
 import { createNetwork } from "./in-process-network.ts";
 import { isForeignCaller } from "./local-callers.ts";
-import { createSocketDoor } from "./socket-door.ts";
+import { createWebSockets } from "./web-sockets.ts";
 
 export interface EmulatedNetwork {
   /** The listener's own address, without a trailing slash. */
   readonly url: string;
-  /** Where each emulated origin is really answered: "https://gateway.mossferry.test" to "http://localhost:4311/…". */
+  /** Where each emulated origin is really served: "https://gateway.mossferry.test" to "http://localhost:4311/…". */
   readonly routes: Readonly<Record<string, string>>;
-  readonly faults: FaultBook;
+  readonly faults: FaultInjector;
   close(): Promise<void>;
 }
 
@@ -23,13 +22,12 @@ export interface EmulatedNetwork {
 export const serveNetwork = async (hosts: readonly EmulatedHost[], port = 0): Promise<EmulatedNetwork> => {
   const network = createNetwork(hosts);
 
-  const answer = async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
+  const respond = async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
     if (isForeignCaller(incoming.headers)) {
       outgoing.writeHead(403, { "content-type": "text/plain" }).end("Only pages of this machine may ask here");
       return;
     }
     const { hostName, rest } = splitPath(incoming.url ?? "/");
-    if (hostName === "_network") return await controlRequest(network.faults, rest, incoming, outgoing);
     const target = network.find(hostName);
     if (!target) {
       outgoing.writeHead(404, { "content-type": "text/plain" }).end(`No such host here: ${hostName}`);
@@ -55,18 +53,18 @@ export const serveNetwork = async (hosts: readonly EmulatedHost[], port = 0): Pr
       if (network.faults.mayDrop) incoming.socket.end();
     });
     // Either the client has left, or the connection is meant to break.
-    answer(incoming, outgoing).catch(() => outgoing.destroy());
+    respond(incoming, outgoing).catch(() => outgoing.destroy());
   });
   // On a kept connection a browser repeats a dropped request by itself, and the page never hears of the drop. So while
   // one may come, each request has a connection of its own.
   network.faults.onDropRule = () => server.closeIdleConnections();
-  const sockets = createSocketDoor(network.faults);
+  const webSockets = createWebSockets(network.faults);
   server.on("upgrade", (incoming, socket, head) => {
     const { hostName, rest } = splitPath(incoming.url ?? "/");
     const target = isForeignCaller(incoming.headers) ? undefined : network.find(hostName);
     if (!target?.host.openSocket) return socket.destroy();
     const request = new Request(target.origin + rest, { headers: headersOf(incoming) });
-    sockets.open(target.host, request, { incoming, socket, head }).catch((error: unknown) => {
+    webSockets.open(target.host, request, { incoming, socket, head }).catch((error: unknown) => {
       if (socket.destroyed) return;
       console.error(`The emulated ${target.host.name} failed at the web socket ${request.url}`, error);
       socket.destroy();
@@ -83,7 +81,7 @@ export const serveNetwork = async (hosts: readonly EmulatedHost[], port = 0): Pr
     ),
     faults: network.faults,
     close: async () => {
-      sockets.close();
+      webSockets.close();
       server.closeAllConnections();
       await new Promise((done) => server.close(done));
       await network.close();

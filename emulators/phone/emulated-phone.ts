@@ -32,7 +32,7 @@ export interface EmulatedPhone {
   receivePush(message: PushMessage): void;
 
   /** What the app has set of the phone around it. */
-  readonly surroundings: Surroundings;
+  readonly deviceState: DeviceState;
 }
 
 /** Set as `window.emulatedPhoneSetup` before the page's own scripts run. */
@@ -55,7 +55,7 @@ export interface CallRule {
   readonly delayMs?: number;
   /** Then one of these, else the call goes on as usual. */
   readonly fail?: { readonly message: string; readonly code?: string; readonly data?: unknown };
-  readonly answer?: unknown;
+  readonly result?: unknown;
   readonly hang?: true;
 }
 
@@ -82,7 +82,7 @@ export interface PushMessage {
   readonly data: Readonly<Record<string, string>>;
 }
 
-export interface Surroundings {
+export interface DeviceState {
   readonly statusBar: string | null;
   readonly navigationBar: "light" | "dark" | null;
   readonly keyboard: string | null;

@@ -8,17 +8,17 @@ import type { PushMessage } from "./emulated-phone.ts";
 import { createPhoneNetwork } from "./native/http/phone-network.ts";
 import { createBrowserPages } from "./server/browser-pages.ts";
 import { withFirstScript } from "./server/first-script.ts";
-import { createNativeDoor } from "./server/native-door.ts";
-import { doorOf, isUsedElsewhere } from "./server/own-page.ts";
+import { createNativeHttp } from "./server/native-http.ts";
 import { builtPage, developmentPage } from "./server/page-source.ts";
+import { createPhoneRegistry } from "./server/phone-registry.ts";
 import { phoneScript } from "./server/phone-script.ts";
-import { createPhoneShelf } from "./server/phone-shelf.ts";
+import { isCrossSite, phoneHostOf } from "./server/request-origin.ts";
 import { sendFile } from "./server/send-file.ts";
 
 export interface PhoneOptions {
   /** 0 takes any free port. */
   readonly port?: number;
-  /** Where emulated hosts are answered: an origin such as "https://gateway.mossferry.test" to an address at localhost. */
+  /** Where emulated hosts are served: an origin such as "https://gateway.mossferry.test" to an address at localhost. */
   readonly network?: { readonly routes: Readonly<Record<string, string>> };
   /** Everything that phones keep, a folder for each. */
   readonly dataFolder: string;
@@ -39,23 +39,23 @@ export const startPhone = async (options: PhoneOptions): Promise<PhoneServer> =>
   const server = createServer();
   const source = page === "development" ? await developmentPage(server) : builtPage(page.folder);
   const script = await phoneScript({ routes, version: clientVersion });
-  // Nothing is awaited from here on: a request that nobody hears would wait for ever.
+  // Nothing is awaited from here on: a request that nobody handles would wait for ever.
   const url = await listen(server, port);
   const network = createPhoneNetwork(routes);
-  const phones = createPhoneShelf({ server, folder: resolve(dataFolder), network, pageOrigin: url });
-  const answerNative = createNativeDoor(network, url);
+  const phones = createPhoneRegistry({ server, folder: resolve(dataFolder), network, pageOrigin: url });
+  const sendNativeHttp = createNativeHttp(network, url);
   const browser = createBrowserPages(network, Object.keys(routes), url);
 
-  const answer = async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
-    const door = doorOf(incoming.headers);
+  const respond = async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
+    const host = phoneHostOf(incoming.headers);
     const { pathname, searchParams } = new URL(incoming.url ?? "/", url);
-    const isOwnDoor = door?.name === "page" || door?.name === "native-http";
-    if (isOwnDoor && pathname === ownPaths.nativeHttp) return await answerNative(incoming, outgoing);
-    if (!door || door.name === "native-http" || isUsedElsewhere(incoming)) {
+    const isApp = host?.name === "page" || host?.name === "native-http";
+    if (isApp && pathname === ownPaths.nativeHttp) return await sendNativeHttp(incoming, outgoing);
+    if (!host || host.name === "native-http" || isCrossSite(incoming)) {
       return void outgoing.writeHead(403, { "content-type": "text/plain" }).end(`This phone is at ${url}`);
     }
-    if (door.name === "browser") return await browser.show(door.host, incoming, outgoing);
-    if (door.name === "files") return await sendFile(phones.fileAt(pathname), outgoing, withoutScripts);
+    if (host.name === "browser") return await browser.show(host.shown, incoming, outgoing);
+    if (host.name === "files") return await sendFile(phones.fileAt(pathname), outgoing, withoutScripts);
     switch (pathname) {
       case "/":
       case "/index.html":
@@ -76,8 +76,8 @@ export const startPhone = async (options: PhoneOptions): Promise<PhoneServer> =>
     }
   };
   server.on("request", (incoming, outgoing) => {
-    answer(incoming, outgoing).catch((error: unknown) => {
-      console.error("The emulated phone could not answer", incoming.method, incoming.url, error);
+    respond(incoming, outgoing).catch((error: unknown) => {
+      console.error("The emulated phone failed at", incoming.method, incoming.url, error);
       if (outgoing.headersSent) outgoing.destroy();
       else outgoing.writeHead(500).end();
     });

@@ -1,6 +1,6 @@
 import { createHash, randomBytes, randomUUID } from "node:crypto";
-import type { Database, Sql } from "../backend-parts.ts";
-import { makeUpPerson, type Person } from "./made-up-people.ts";
+import type { Database, Sql } from "../backend-types.ts";
+import { newSamplePerson, type Person } from "./sample-people.ts";
 
 export interface Account extends Person {
   readonly id: string;
@@ -14,7 +14,7 @@ export interface Session {
 }
 
 /** The accounts of this backend and their sessions. Of refresh tokens only the digests are kept. */
-export interface AccountBook {
+export interface AccountStore {
   /** The latest signed in first. */
   list(): Promise<readonly Account[]>;
   /** Of the person given, or of one made up. */
@@ -27,7 +27,7 @@ export interface AccountBook {
 
 export type Refusal = "unknown" | "used";
 
-export const createAccountBook = (database: Database): AccountBook => ({
+export const createAccountStore = (database: Database): AccountStore => ({
   list: () =>
     database.asService(async (sql) => {
       const { rows } = await sql.query<Account>(
@@ -39,7 +39,7 @@ export const createAccountBook = (database: Database): AccountBook => ({
   create: (person) =>
     database.asService(async (sql) => {
       const taken = await sql.query<{ email: string }>(`select email from auth.users`);
-      const { name, email } = person ?? makeUpPerson(new Set(taken.rows.map((row) => row.email)));
+      const { name, email } = person ?? newSamplePerson(new Set(taken.rows.map((row) => row.email)));
       const account = { id: randomUUID(), name, email };
       await sql.query(`insert into auth.users (id, email, name) values ($1, $2, $3)`, [
         account.id,

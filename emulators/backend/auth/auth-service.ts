@@ -1,15 +1,15 @@
 import { backendAnonKey, directBackendUrl, oauthClientId } from "#engine/shared/build-settings.ts";
-import type { Caller, Database } from "../backend-parts.ts";
+import type { Caller, Database } from "../backend-types.ts";
 import { languageOfBrowser } from "../site/page.ts";
-import { type Account, type AccountBook, createAccountBook, type Session } from "./accounts.ts";
+import { type Account, type AccountStore, createAccountStore, type Session } from "./accounts.ts";
 import { createSignIn, type SignIn } from "./sign-in.ts";
 import { createTokenSigner } from "./signed-tokens.ts";
-import { legacyToken, oauthToken, type TokenAnswer } from "./token-requests.ts";
+import { legacyToken, oauthToken, type TokenResponse } from "./token-requests.ts";
 
 /** Accounts, sign-in and tokens of the emulated backend. */
 export interface AuthService {
-  /** Answers requests below "/auth/v1". */
-  answer(request: Request, path: string): Promise<Response>;
+  /** Handles requests below "/auth/v1". */
+  handle(request: Request, path: string): Promise<Response>;
   /** Who sends this request; null when the bearer token is missing, expired or not ours. */
   authenticate(request: Request): Caller | null;
   /** The same for a token that comes by another way than the header. */
@@ -18,9 +18,9 @@ export interface AuthService {
 
   /** How long new access tokens live; an hour at first. */
   tokenLifeSeconds: number;
-  readonly accounts: Pick<AccountBook, "list" | "create">;
+  readonly accounts: Pick<AccountStore, "list" | "create">;
   /** A session without the browser, as of a device that signed in earlier: "legacy" by an old version of the app. */
-  openSession(account: Account, kind?: "browser" | "legacy"): Promise<TokenAnswer>;
+  openSession(account: Account, kind?: "browser" | "legacy"): Promise<TokenResponse>;
   /** From now on the account's access tokens count as expired; refresh tokens still work. */
   expireTokens(account: Pick<Account, "id">): void;
   /** The account is signed out everywhere. */
@@ -28,14 +28,14 @@ export interface AuthService {
 }
 
 export const createAuth = (database: Database, secret: Uint8Array): AuthService => {
-  const accounts = createAccountBook(database);
+  const accounts = createAccountStore(database);
   const signIn = createSignIn(accounts);
   const signer = createTokenSigner(secret, "access");
   /** Access tokens are numbered, so that all of an account up to one can be called in. */
   let lastNumber = 0;
   const expiredUpTo = new Map<string, number>();
 
-  const issue = ({ session, refreshToken }: { session: Session; refreshToken: string }): TokenAnswer => {
+  const issue = ({ session, refreshToken }: { session: Session; refreshToken: string }): TokenResponse => {
     lastNumber = Math.max(lastNumber + 1, Date.now());
     const { account, clientId, id } = session;
     const claims = {
@@ -57,14 +57,14 @@ export const createAuth = (database: Database, secret: Uint8Array): AuthService 
   };
 
   const service: AuthService = {
-    answer: async (request, path) => {
+    handle: async (request, path) => {
       const { pathname, searchParams } = new URL(path, directBackendUrl);
       switch (`${request.method} ${pathname}`) {
         case "GET /health":
           return Response.json({ name: "GoTrue", version: "emulated", description: "Accounts on this machine" });
         case "GET /oauth/authorize":
         case "POST /oauth/authorize":
-          return await signIn.answer(request, searchParams, { language: languageOfBrowser(request), mode: "sign-in" });
+          return await signIn.handle(request, searchParams, { language: languageOfBrowser(request), mode: "sign-in" });
         case "POST /oauth/token":
           return await oauthToken(request, accounts, signIn, issue);
         case "POST /token":

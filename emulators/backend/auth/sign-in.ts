@@ -2,8 +2,8 @@ import { createHash, randomBytes } from "node:crypto";
 import { pickLanguage } from "#engine/language/language-store.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { choicePage } from "../site/choice-page.ts";
-import { strayPage } from "../site/stray-page.ts";
-import type { Account, AccountBook } from "./accounts.ts";
+import { invalidLinkPage } from "../site/invalid-link-page.ts";
+import type { Account, AccountStore } from "./accounts.ts";
 import { type AuthorizeRequest, callbackUrl, readAuthorizeRequest } from "./authorize-request.ts";
 
 const codeLifeMs = 5 * 60_000;
@@ -14,7 +14,7 @@ export interface SignIn {
    * Shows the choice, and takes it: the page sends the choice to its own address. So it works wherever it is shown,
    * at the authorize endpoint as on the product's site.
    */
-  readonly answer: (request: Request, authorizeQuery: URLSearchParams, view: SignInView) => Promise<Response>;
+  readonly handle: (request: Request, authorizeQuery: URLSearchParams, view: SignInView) => Promise<Response>;
   /** Who agreed, once for each code, and only for the client that asked and still holds its verifier. */
   readonly redeem: (code: string, client: CodeHolder) => Account | null;
 }
@@ -28,7 +28,7 @@ export interface SignInView {
   readonly mode: "sign-in" | "add-account";
 }
 
-export const createSignIn = (accounts: AccountBook): SignIn => {
+export const createSignIn = (accounts: AccountStore): SignIn => {
   const codes = new Map<string, { account: Account; request: AuthorizeRequest; until: number }>();
   const newcomers = new Map<string, Promise<Account>>();
 
@@ -41,9 +41,9 @@ export const createSignIn = (accounts: AccountBook): SignIn => {
   };
 
   return {
-    answer: async (request, authorizeQuery, view) => {
+    handle: async (request, authorizeQuery, view) => {
       const asked = readAuthorizeRequest(authorizeQuery);
-      if (!asked) return strayPage(view.language);
+      if (!asked) return invalidLinkPage(view.language);
       if ("returnTo" in asked) return leaveFor(asked.returnTo);
       const choice = request.method === "POST" ? new URLSearchParams(await request.text()).get("account") : null;
       if (choice === "none") {

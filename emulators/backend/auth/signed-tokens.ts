@@ -1,7 +1,7 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Claims } from "../backend-parts.ts";
+import type { Claims } from "../backend-types.ts";
 
 /** JSON web tokens of one purpose. Those signed for another purpose, or by another backend, are foreign here. */
 export interface TokenSigner {

@@ -1,19 +1,19 @@
-import type { AccountBook, Session } from "./accounts.ts";
+import type { AccountStore, Session } from "./accounts.ts";
 import type { SignIn } from "./sign-in.ts";
 
-export interface TokenAnswer {
+export interface TokenResponse {
   readonly access_token: string;
   readonly token_type: "bearer";
   readonly expires_in: number;
   readonly refresh_token: string;
 }
 
-export type IssueTokens = (opened: { session: Session; refreshToken: string }) => TokenAnswer;
+export type IssueTokens = (opened: { session: Session; refreshToken: string }) => TokenResponse;
 
 /** Sessions that came through the browser: a code with its verifier, or a refresh token, as a form. */
 export const oauthToken = async (
   request: Request,
-  accounts: AccountBook,
+  accounts: AccountStore,
   signIn: SignIn,
   issue: IssueTokens,
 ): Promise<Response> => {
@@ -40,7 +40,7 @@ export const oauthToken = async (
 };
 
 /** Sessions of earlier versions of the app: a refresh token as JSON. */
-export const legacyToken = async (request: Request, accounts: AccountBook, issue: IssueTokens): Promise<Response> => {
+export const legacyToken = async (request: Request, accounts: AccountStore, issue: IssueTokens): Promise<Response> => {
   const body: unknown = await request.json().catch(() => null);
   const token = typeof body === "object" && body !== null && "refresh_token" in body ? body.refresh_token : null;
   if (typeof token !== "string" || !token) return legacyError("validation_failed", "A refresh token is needed");
@@ -49,11 +49,11 @@ export const legacyToken = async (request: Request, accounts: AccountBook, issue
     const code = renewed === "used" ? "refresh_token_already_used" : "refresh_token_not_found";
     return legacyError(code, `Invalid Refresh Token: ${refusalTexts[renewed]}`);
   }
-  const answer = issue(renewed);
+  const tokens = issue(renewed);
   const { id, email } = renewed.session.account;
   return Response.json({
-    ...answer,
-    expires_at: Math.floor(Date.now() / 1_000) + answer.expires_in,
+    ...tokens,
+    expires_at: Math.floor(Date.now() / 1_000) + tokens.expires_in,
     user: { id, email },
   });
 };

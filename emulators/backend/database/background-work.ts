@@ -1,6 +1,6 @@
 import type { PGlite } from "@electric-sql/pglite";
 
-/** What a hosted project does by itself: the jobs of its scheduler, and cleaning up after writes. Call the answer to end it. */
+/** What a hosted project does by itself: the jobs of its scheduler, and cleaning up after writes. Call the returned function to end it. */
 export const startBackgroundWork = (postgres: PGlite): (() => void) => {
   const repeat = (seconds: number, work: () => Promise<unknown>) =>
     setInterval(() => void work().catch(console.error), seconds * 1_000).unref();

@@ -33,7 +33,7 @@ test("what was committed is there again after the process was killed, and no sec
     );
     await database.close();
   }
-}, 30_000);
+});
 
 test("failed work leaves nothing behind, neither rows nor the caller's rights", async () => {
   const database = await openDatabase();

@@ -1,13 +1,13 @@
 import { join } from "node:path";
-import type { Caller, Database, Sql } from "../backend-parts.ts";
+import type { Caller, Database, Sql } from "../backend-types.ts";
 import { startBackgroundWork } from "./background-work.ts";
-import { claimFolder } from "./claim-folder.ts";
+import { lockFolder } from "./lock-folder.ts";
 import { prepareStatements } from "./prepared-statements.ts";
 import { startPostgres } from "./start-postgres.ts";
 
 /** Opens the hosted backend's database: in the folder, which survives a restart, or in memory. */
 export const openDatabase = async ({ folder }: { readonly folder?: string | undefined } = {}): Promise<Database> => {
-  const release = folder ? claimFolder(folder) : () => undefined;
+  const release = folder ? lockFolder(folder) : () => undefined;
   const postgres = await startPostgres(folder && join(folder, "postgres")).catch((error: unknown) => {
     release();
     throw error;

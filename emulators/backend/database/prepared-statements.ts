@@ -34,13 +34,13 @@ export const prepareStatements = (postgres: PGlite): RunStatement => {
     const written = values.map((value, index) =>
       value === null || value === undefined ? null : (postgres.serializers[types[index] ?? 0] ?? String)(value),
     );
-    const answer = await send(
+    const response = await send(
       serialize.bind({ statement: name, values: written }),
       serialize.describe({ type: "P" }),
       serialize.execute(),
       serialize.sync(),
     );
-    const [result] = parse.parseResults(answer, postgres.parsers) as Results<Row>[];
+    const [result] = parse.parseResults(response, postgres.parsers) as Results<Row>[];
     return result?.rows ?? [];
   };
 };

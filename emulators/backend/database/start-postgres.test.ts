@@ -7,7 +7,7 @@ import { startPostgres } from "./start-postgres.ts";
 let postgres: PGlite;
 beforeAll(async () => {
   postgres = await startPostgres(undefined);
-}, 60_000);
+});
 afterAll(() => postgres.close());
 
 test("a database takes each migration of a later version once, whole or not at all", async () => {

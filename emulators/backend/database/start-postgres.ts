@@ -8,7 +8,7 @@ import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import { PGlite, type PGliteOptions } from "@electric-sql/pglite";
 import { pgcrypto } from "@electric-sql/pglite/contrib/pgcrypto";
 import { applySchema, schemaFiles } from "./apply-schema.ts";
-import { claimFolder, FolderInUseError } from "./claim-folder.ts";
+import { FolderInUseError, lockFolder } from "./lock-folder.ts";
 
 /** Starts PostgreSQL in this process, on the data in the folder or in memory, with the schema of today. */
 export const startPostgres = async (folder: string | undefined): Promise<PGlite> => {
@@ -41,7 +41,7 @@ const emptyDatabase = async (): Promise<Blob> => {
   const file = join(cache, `database-${schemaHash()}.tar.zst`);
   while (!existsSync(file)) {
     try {
-      const release = claimFolder(cache);
+      const release = lockFolder(cache);
       try {
         writeFileSync(`${file}.new`, zstdCompressSync(await makeDatabase()));
         renameSync(`${file}.new`, file);

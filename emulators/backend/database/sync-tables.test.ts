@@ -4,7 +4,7 @@ import { type Account, type RestServer, serveRest } from "../testing/rest-server
 let server: RestServer;
 beforeAll(async () => {
   server = await serveRest();
-}, 60_000);
+});
 afterAll(() => server.close());
 
 const revisions = async ({ client }: Account) => (await client.rpc("sync_revisions")).data;

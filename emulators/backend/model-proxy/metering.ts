@@ -22,7 +22,7 @@ export interface Estimate {
 const mostReserved = 8_192;
 
 /**
- * Passes an answer on and reads the tokens that its vendor reports on the way. `onEnd` gets the cost once the answer is
+ * Passes a response on and reads the tokens that its vendor reports on the way. `onEnd` gets the cost once the response is
  * complete or the client is gone; null when no tokens were reported by then.
  */
 export const metered = (

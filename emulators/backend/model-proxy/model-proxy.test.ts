@@ -6,7 +6,7 @@ import { type EmulatedNetwork, serveNetwork } from "#emulators/network/serve-net
 import { buildManagedProvider } from "#engine/models/built-in/managed-providers.ts";
 import { builtInProviders } from "#engine/models/built-in/provider-table.ts";
 import { adoptCachedCatalog, validateModelCatalog } from "#engine/models/catalog/model-catalog.ts";
-import type { Caller } from "../backend-parts.ts";
+import type { Caller } from "../backend-types.ts";
 import { createModelProxy, type ModelProxy, type ModelProxyOptions } from "./model-proxy.ts";
 import { vendorsWithKeys } from "./vendor-keys.ts";
 
@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 
 const ask = (path: string, body?: unknown, caller: Caller | null = user, version = "0.5.11"): Promise<Response> =>
-  proxy.part(
+  proxy.handle(
     new Request(`https://harbour.mossferry.test/functions/v1/model-proxy${path}`, {
       method: body === undefined ? "GET" : "POST",
       headers: {

@@ -5,7 +5,7 @@ import { parseFields, textOf } from "#emulators/models/read-json.ts";
 import { languageFor, transcribeLive, transcribeUpload } from "#emulators/models/transcription.ts";
 import { formsBySlug } from "#emulators/models/vendors.ts";
 import type { WebSocketPeer } from "#emulators/network/emulated-host.ts";
-import type { BackendPart, Caller } from "../backend-parts.ts";
+import type { Caller, RequestHandler } from "../backend-types.ts";
 import { type Budgets, createBudgets, type Reservation } from "./budgets.ts";
 import { isOlder, unbillable } from "./call-rules.ts";
 import { catalogueOf, modelListOf } from "./catalogue.ts";
@@ -22,14 +22,14 @@ export interface ModelProxyOptions {
 }
 
 export interface ModelProxy {
-  readonly part: BackendPart;
+  readonly handle: RequestHandler;
   openSocket(socket: WebSocketPeer, request: Request): void;
   readonly budgets: Budgets;
   /** Clients below this version are told to update. */
   oldestVersion: string;
 }
 
-/** The hosted models: one door to all vendors, which knows the account and bills its allowance. */
+/** The hosted models: one address for all vendors, which knows the account and bills its allowance. */
 export const createModelProxy = ({ callerOf, pace = naturalPace, realVendors = {} }: ModelProxyOptions): ModelProxy => {
   const budgets = createBudgets();
 
@@ -45,10 +45,10 @@ export const createModelProxy = ({ callerOf, pace = naturalPace, realVendors = {
     const reservation = budgets.reserve(userId, estimate.wholeMicro);
     if (typeof reservation === "string") return refuse(402, reservation);
     return await settled(reservation, async () => {
-      const answer = await askModel(request, slug, form, path, text);
-      if (!answer.ok || !answer.body) return hideVendorError(answer, reservation);
-      const counted = metered(answer.body, slug, model, (micro) => reservation.settle(micro ?? estimate.inputMicro));
-      return new Response(counted, { headers: { "content-type": answer.headers.get("content-type") ?? "" } });
+      const response = await askModel(request, slug, form, path, text);
+      if (!response.ok || !response.body) return hideVendorError(response, reservation);
+      const counted = metered(response.body, slug, model, (micro) => reservation.settle(micro ?? estimate.inputMicro));
+      return new Response(counted, { headers: { "content-type": response.headers.get("content-type") ?? "" } });
     });
   };
 
@@ -78,12 +78,12 @@ export const createModelProxy = ({ callerOf, pace = naturalPace, realVendors = {
         .catch(() => null);
       const name = textOf(form?.get("model")).startsWith("voxtral") ? "mistral" : "openai";
       const vendor = realVendors[name];
-      const answer = vendor
+      const response = vendor
         ? await askVendor(name, vendor, "/audio/transcriptions", copy, bytes)
         : await transcribeUpload(copy);
-      if (!answer.ok) return hideVendorError(answer, reservation);
+      if (!response.ok) return hideVendorError(response, reservation);
       reservation.settle(dictationMicro);
-      return Response.json(await answer.json());
+      return Response.json(await response.json());
     });
   };
 
@@ -91,7 +91,7 @@ export const createModelProxy = ({ callerOf, pace = naturalPace, realVendors = {
     budgets,
     oldestVersion: "0.1.0",
 
-    part: async (request, path, caller) => {
+    handle: async (request, path, caller) => {
       if (isOlder(request.headers.get("x-mossferry-version"), proxy.oldestVersion))
         return refuse(426, "UPGRADE_REQUIRED");
       if (path === "/access") return Response.json({ allowed: true });
@@ -150,11 +150,11 @@ const settled = async (reservation: Reservation, work: () => Promise<Response>):
  * What a vendor says about a failed call concerns our account with it, and may quote the key. The status tells enough;
  * but a refused key or an unpaid bill is our fault, and the client would take it for its own.
  */
-const hideVendorError = (answer: Response, reservation: Reservation): Response => {
+const hideVendorError = (response: Response, reservation: Reservation): Response => {
   reservation.settle(0);
-  void answer.body?.cancel();
-  const status = [401, 402, 403].includes(answer.status) || answer.status >= 500 ? 502 : answer.status;
-  const retryAfter = answer.headers.get("retry-after");
+  void response.body?.cancel();
+  const status = [401, 402, 403].includes(response.status) || response.status >= 500 ? 502 : response.status;
+  const retryAfter = response.headers.get("retry-after");
   return Response.json(
     { error: { message: "the upstream model request failed" } },
     { status, headers: retryAfter ? { "retry-after": retryAfter } : {} },

@@ -1,4 +1,4 @@
-import type { Database } from "../backend-parts.ts";
+import type { Database } from "../backend-types.ts";
 
 /** What the REST interface offers: the tables, views and functions of the schema "public". Names in SQL come from here. */
 export interface Catalogue {
@@ -17,13 +17,13 @@ export interface Table {
 export interface DatabaseFunction {
   /** Each parameter's type as SQL writes it. All of them have to be given. */
   readonly parameters: ReadonlyMap<string, string>;
-  readonly answers: boolean;
+  readonly returnsValue: boolean;
 }
 
 export const readCatalogue = (database: Database): Promise<Catalogue> =>
   database.asService(async (sql) => {
     const tables = await sql.query<{ name: string; columns: [string, string][]; key: string[] }>(tablesQuery);
-    const functions = await sql.query<{ name: string; parameters: [string, string][]; answers: boolean }>(
+    const functions = await sql.query<{ name: string; parameters: [string, string][]; returnsValue: boolean }>(
       functionsQuery,
     );
     return {
@@ -31,7 +31,10 @@ export const readCatalogue = (database: Database): Promise<Catalogue> =>
         tables.rows.map(({ name, columns, key }) => [name, { name, columns: new Map(columns), primaryKey: key }]),
       ),
       functions: new Map(
-        functions.rows.map(({ name, parameters, answers }) => [name, { parameters: new Map(parameters), answers }]),
+        functions.rows.map(({ name, parameters, returnsValue }) => [
+          name,
+          { parameters: new Map(parameters), returnsValue },
+        ]),
       ),
     };
   });
@@ -51,7 +54,7 @@ const tablesQuery = `
   where relnamespace = 'public'::regnamespace and relkind in ('r', 'v')`;
 
 const functionsQuery = `
-  select proname as name, prorettype <> 'void'::regtype as answers,
+  select proname as name, prorettype <> 'void'::regtype as "returnsValue",
     (
       select coalesce(json_agg(json_build_array(parameter, format_type(type, null)) order by position), '[]')
       from unnest(proargnames, proargtypes::oid[]) with ordinality as given (parameter, type, position)

@@ -13,7 +13,7 @@ export const functionCall = (catalogue: Catalogue, name: string, text: string): 
   }
   const keys = given.map(quoteName);
   const call = `public.${quoteName(name)}(${keys.map((key) => `${key} => given.${key}`).join(", ")})`;
-  const result = found.answers ? `to_json(${call})` : call;
+  const result = found.returnsValue ? `to_json(${call})` : call;
   if (keys.length === 0) return { text: `select ${result}::text as body`, values: [] };
   const definitions = given.map((key) => `${quoteName(key)} ${found.parameters.get(key)}`).join(", ");
   return {

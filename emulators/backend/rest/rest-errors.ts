@@ -1,4 +1,4 @@
-import type { Caller } from "../backend-parts.ts";
+import type { Caller } from "../backend-types.ts";
 
 /** A refusal in the form that the REST interface gives to all of them. */
 export class RestError extends Error {
@@ -25,21 +25,21 @@ export class RestError extends Error {
 export const unreadable = (what: string, text: string, at = 0): RestError =>
   new RestError(400, "PGRST100", `"failed to parse ${what} (${text})" (line 1, column ${at + 1})`);
 
-/** Turns refusals, ours and the database's, into answers. Anything else is a fault of the emulator and goes on. */
-export const errorAnswer = (error: unknown, caller: Caller): Response => {
-  if (error instanceof RestError) return answer(error);
+/** Turns refusals, ours and the database's, into responses. Anything else is a fault of the emulator and goes on. */
+export const errorResponse = (error: unknown, caller: Caller): Response => {
+  if (error instanceof RestError) return responseOf(error);
   if (!isDatabaseError(error)) throw error;
   const status = databaseStatus(error.code, caller);
-  return answer(new RestError(status, error.code, error.message, error.detail ?? null, error.hint ?? null));
+  return responseOf(new RestError(status, error.code, error.message, error.detail ?? null, error.hint ?? null));
 };
 
 /** The bearer token is missing, expired or foreign. Clients refresh their token on this and ask once more. */
 export const unauthorized = (): Response =>
-  answer(new RestError(401, "PGRST301", "JWT expired"), {
+  responseOf(new RestError(401, "PGRST301", "JWT expired"), {
     "www-authenticate": 'Bearer error="invalid_token", error_description="JWT expired"',
   });
 
-const answer = ({ status, code, details, hint, message }: RestError, headers?: Record<string, string>): Response =>
+const responseOf = ({ status, code, details, hint, message }: RestError, headers?: Record<string, string>): Response =>
   Response.json({ code, details, hint, message }, { status, headers });
 
 interface DatabaseError extends Error {

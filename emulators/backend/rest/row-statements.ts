@@ -66,7 +66,7 @@ const chosenRows = (verb: string, table: Table, query: URLSearchParams, values: 
   return where;
 };
 
-/** The columns that an answer holds. */
+/** The columns that a response holds. */
 export const selectedColumns = (table: Table, query: URLSearchParams): string =>
   listedNames(query.get("select") || "*")
     .flatMap((name) => (name === "*" ? [...table.columns.keys()] : [name]))

@@ -2,19 +2,20 @@ import { pickLanguage } from "#engine/language/language-store.ts";
 import { directBackendUrl, gatewayBackendUrl, siteUrl } from "#engine/shared/build-settings.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import type { SignIn } from "../auth/sign-in.ts";
+import { invalidLinkPage } from "./invalid-link-page.ts";
 import { languageOfBrowser, pageResponse } from "./page.ts";
-import { strayPage } from "./stray-page.ts";
 
 /** The product's own site: the page where a sign-in starts, and the release feed with its page. */
-export const answerSite = async (request: Request, signIn: SignIn): Promise<Response> => {
+export const handleSite = async (request: Request, signIn: SignIn): Promise<Response> => {
   const { pathname, searchParams } = new URL(request.url);
   switch (pathname) {
     case "/start": {
       const language = searchParams.get("lang") === "en" ? "en" : "zh-CN";
       const authorize = parseUrl(searchParams.get("authorize_url") ?? "");
-      if (!authorize || !authorizeUrls.includes(authorize.origin + authorize.pathname)) return strayPage(language);
+      if (!authorize || !authorizeUrls.includes(authorize.origin + authorize.pathname))
+        return invalidLinkPage(language);
       const mode = searchParams.get("mode") === "add-account" ? "add-account" : "sign-in";
-      return await signIn.answer(request, authorize.searchParams, { language, mode });
+      return await signIn.handle(request, authorize.searchParams, { language, mode });
     }
     case "/updates/latest.json":
       return Response.json({ html_url: `${siteUrl}/downloads/`, assets: [] });

@@ -5,7 +5,7 @@ import { join } from "node:path";
 
 /** The bytes of stored objects, by versions that are made up here. No name from outside ever becomes a file's name. */
 export interface ObjectFiles {
-  /** Keeps the bytes and answers their version. */
+  /** Keeps the bytes and returns their version. */
   write(bytes: Uint8Array<ArrayBuffer>): Promise<string>;
   read(version: string): Promise<Uint8Array<ArrayBuffer>>;
   remove(version: string): Promise<void>;

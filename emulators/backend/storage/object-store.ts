@@ -1,4 +1,4 @@
-import type { Caller, Database, Sql } from "../backend-parts.ts";
+import type { Caller, Database, Sql } from "../backend-types.ts";
 import type { ObjectFiles } from "./object-files.ts";
 import { notFound } from "./storage-errors.ts";
 import type { UploadedObject } from "./upload-body.ts";

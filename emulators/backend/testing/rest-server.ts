@@ -1,8 +1,8 @@
 import { PostgrestClient } from "@supabase/postgrest-js";
 import { serveNetwork } from "#emulators/network/serve-network.ts";
-import type { Caller, Database } from "../backend-parts.ts";
+import type { Caller, Database } from "../backend-types.ts";
 import { openDatabase } from "../database/open-database.ts";
-import { createRest } from "../rest/rest-part.ts";
+import { createRestService } from "../rest/rest-service.ts";
 
 /** A database in memory behind a real HTTP listener, and the public client signed in as one of its accounts. */
 export interface RestServer {
@@ -26,7 +26,7 @@ const origin = "https://rest.test";
 
 export const serveRest = async (): Promise<RestServer> => {
   const database = await openDatabase();
-  const rest = createRest(database);
+  const rest = createRestService(database);
   const network = await serveNetwork([
     {
       name: "rest",

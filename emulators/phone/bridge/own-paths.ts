@@ -1,4 +1,4 @@
-/** What the phone's server answers besides the app's page. */
+/** What the phone's server has besides the app's page. */
 export const ownPaths = {
   /** The page's web socket to the native side, and the requests that carry what is too long for it. */
   native: "/_phone/native",

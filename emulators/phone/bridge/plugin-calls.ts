@@ -4,7 +4,7 @@ export interface PluginCall extends CallHead {
 }
 
 export interface CallHead {
-  /** "-1" when nobody waits for an answer. */
+  /** "-1" when nobody waits for the result. */
   readonly callbackId: string;
   readonly pluginId: string;
   readonly methodName: string;
@@ -27,7 +27,7 @@ export const takenOverCode = 4001;
 /** From this length on text takes another way, as browsers are slow with it over a web socket. */
 export const longText = 1_000_000;
 
-/** A plugin's methods by name; each may answer at once or later. */
+/** A plugin's methods by name; each may return at once or later. */
 export type PluginMethods = Readonly<Record<string, (options: PluginOptions) => unknown>>;
 
 export type PhonePlatform = "android" | "ios";
@@ -46,8 +46,8 @@ export class PluginFailure extends Error {
 
 export const unimplemented = (): PluginFailure => new PluginFailure("not implemented", "UNIMPLEMENTED");
 
-/** The answer to a call, as text for the bridge script. */
-export const answerText = (call: CallHead, data: unknown): string =>
+/** The result of a call, as text for the bridge script. */
+export const resultText = (call: CallHead, data: unknown): string =>
   JSON.stringify({ save: false, ...addressOf(call), success: true, data });
 
 export const failureText = (call: CallHead, error: unknown): string => {

@@ -19,12 +19,12 @@ export const downloadChecked = async (
   file: string,
   onProgress: (received: number, total: number) => void,
 ): Promise<void> => {
-  const answer = await network({ url: expected.url, method: "GET", headers: {} });
-  if (answer.status !== 200) {
-    answer.body.destroy();
-    throw new PluginFailure(`Download failed: HTTP ${answer.status}`);
+  const response = await network({ url: expected.url, method: "GET", headers: {} });
+  if (response.status !== 200) {
+    response.body.destroy();
+    throw new PluginFailure(`Download failed: HTTP ${response.status}`);
   }
-  const total = expected.size ?? Number(answer.body.headers["content-length"] ?? 0);
+  const total = expected.size ?? Number(response.body.headers["content-length"] ?? 0);
   const digest = createHash("sha256");
   let received = 0;
   const draft = `${file}.part`;
@@ -39,7 +39,7 @@ export const downloadChecked = async (
         yield piece;
       }
     };
-    await pipeline(answer.body, counted, createWriteStream(draft, { mode: 0o600 }));
+    await pipeline(response.body, counted, createWriteStream(draft, { mode: 0o600 }));
     if (expected.size !== undefined && received !== expected.size) throw new PluginFailure("File size mismatch");
     if (digest.digest("hex") !== expected.sha256) throw new PluginFailure("File checksum mismatch");
     renameSync(draft, file);

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { extname, join } from "node:path";
 import { PluginFailure, type PluginMethods, type PluginOptions, requiredText } from "../bridge/plugin-calls.ts";
+import { writeAtomically } from "./atomic-file.ts";
 import { downloadChecked } from "./checked-download.ts";
 import type { PhoneNetwork } from "./http/phone-network.ts";
-import { writeSafely } from "./safe-file.ts";
 
 export interface FilePluginParts {
   readonly network: PhoneNetwork;
@@ -41,7 +41,7 @@ export const createFilePlugin = ({ network, folder, viewerUrl, view, onProgress 
     preview: transfer,
     openAttachment: (options) => {
       const { file, uri } = placeFor(textAt(options, "name"));
-      writeSafely(file, Buffer.from(textAt(options, "data"), "base64"));
+      writeAtomically(file, Buffer.from(textAt(options, "data"), "base64"));
       if (options.open === true) view(uri);
       return { uri };
     },

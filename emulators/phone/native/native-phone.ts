@@ -1,11 +1,11 @@
 import { join } from "node:path";
 import {
-  answerText,
   failureText,
   type PhonePlatform,
   type PluginCall,
   type PluginEvent,
   type PluginMethods,
+  resultText,
   type SystemService,
   unimplemented,
 } from "../bridge/plugin-calls.ts";
@@ -21,9 +21,9 @@ import { createUpdatePlugin } from "./update-plugin.ts";
 
 /** What of a phone lives on when its page reloads: storage, databases, files, running downloads. */
 export interface NativePhone {
-  /** Runs one call and answers it through `send`, as text for the bridge script. */
+  /** Runs one call and sends its result through `send`, as text for the bridge script. */
   call(message: string): Promise<void>;
-  /** Where answers and events go: the page that shows the phone now. */
+  /** Where results and events go: the page that shows the phone now. */
   send: (message: string) => void;
   /** Hands over a message of the push service. */
   push(message: PushMessage): void;
@@ -67,9 +67,9 @@ export const createNativePhone = ({ folder, platform, network, viewerUrl }: Nati
       try {
         const method = plugins[call.pluginId]?.[call.methodName];
         if (!method) throw unimplemented();
-        const answered = method(call.options);
-        // Answers that are there at once leave in the order of their calls.
-        phone.send(answerText(call, answered instanceof Promise ? await answered : answered));
+        const result = method(call.options);
+        // Results that are there at once leave in the order of their calls.
+        phone.send(resultText(call, result instanceof Promise ? await result : result));
       } catch (error) {
         phone.send(failureText(call, error));
       }

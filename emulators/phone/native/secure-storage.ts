@@ -1,11 +1,11 @@
 import { PluginFailure, type PluginMethods, type PluginOptions } from "../bridge/plugin-calls.ts";
-import { readIfThere, writeSafely } from "./safe-file.ts";
+import { readIfExists, writeAtomically } from "./atomic-file.ts";
 
 /** The native side of the public secure-storage plugin: the phone's keychain, in one file, or in memory without one. */
 export const createSecureStoragePlugin = (file: string | null) => {
-  const items = new Map<string, string>(Object.entries(JSON.parse((file && readIfThere(file)) || "{}")));
+  const items = new Map<string, string>(Object.entries(JSON.parse((file && readIfExists(file)) || "{}")));
   const save = (): void => {
-    if (file) writeSafely(file, JSON.stringify(Object.fromEntries(items)));
+    if (file) writeAtomically(file, JSON.stringify(Object.fromEntries(items)));
   };
 
   return {

@@ -8,7 +8,7 @@ export const createUpdatePlugin = (network: PhoneNetwork, folder: string) => {
   let progress: Readonly<Record<string, unknown>> | null = null;
 
   return {
-    /** Answers at once; the download goes on by itself. */
+    /** Returns at once; the download goes on by itself. */
     downloadApk: (options) => {
       const url = requiredText(options, "url", "Missing url");
       const sha256 = requiredText(options, "expectedSha256", "Missing expectedSha256");

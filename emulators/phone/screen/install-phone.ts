@@ -3,13 +3,13 @@ import type { PhonePlatform } from "../bridge/plugin-calls.ts";
 import { pluginHeaders } from "../bridge/plugin-headers.ts";
 import { installPlugins } from "./install-plugins.ts";
 import { openNativePort } from "./native-port.ts";
-import { PhoneHost } from "./phone-host.ts";
-import { createSurface, phoneText, type Surface } from "./surface.ts";
+import { createOverlays, type Overlays, phoneText } from "./overlays.ts";
+import { PluginBridge } from "./plugin-bridge.ts";
 import { installWebViewNetwork } from "./web-view-network.ts";
 
 /** What the server tells the page about itself. */
 export interface PhoneSettings {
-  /** Where emulated origins are answered. */
+  /** Where emulated origins are served. */
   readonly routes: Readonly<Record<string, string>>;
   readonly version: string;
 }
@@ -23,11 +23,11 @@ export const installPhone = (settings: PhoneSettings): void => {
   const device = chosenDevice();
   const network = installWebViewNetwork(settings.routes);
   if (device === "none") return;
-  const host = new PhoneHost(device, network.isOnline);
-  const surface = createSurface();
-  host.sendNative = connectNative(host, surface);
-  installGlobals(host);
-  window.emulatedPhone = installPlugins({ host, surface, network, settings });
+  const bridge = new PluginBridge(device, network.isOnline);
+  const overlays = createOverlays();
+  bridge.sendNative = connectNative(bridge, overlays);
+  installGlobals(bridge);
+  window.emulatedPhone = installPlugins({ bridge, overlays, network, settings });
 };
 
 type Device = PhonePlatform | "none";
@@ -42,13 +42,13 @@ const chosenDevice = (): Device => {
   return device;
 };
 
-const connectNative = (host: PhoneHost, surface: Surface): ((message: string) => void) =>
-  openNativePort(`${location.origin}${ownPaths.native}?id=${phoneId()}&platform=${host.platform}`, {
-    onMessage: (message) => host.receiveNative(message),
+const connectNative = (bridge: PluginBridge, overlays: Overlays): ((message: string) => void) =>
+  openNativePort(`${location.origin}${ownPaths.native}?id=${phoneId()}&platform=${bridge.platform}`, {
+    onMessage: (message) => bridge.receiveNative(message),
     // Of two running apps one would sign the other out: this one has to end, and not only to be hidden.
     onTakenOver: () => location.replace(ownPaths.elsewhere),
     onLost: () => {
-      surface.cover({
+      overlays.cover({
         title: phoneText("手机已关机", "The phone is off"),
         text: phoneText("用 npm start 重新开机。", "npm start turns it on again."),
       });
@@ -70,7 +70,7 @@ const reloadOnceBack = (): void => {
 };
 
 const showElsewhere = (): void => {
-  createSurface().cover({
+  createOverlays().cover({
     title: phoneText("这部手机已在另一个标签页打开", "This phone is open in another tab"),
     action: phoneText("在这里使用", "Use it here"),
     onPress: () => location.replace("/"),
@@ -78,13 +78,13 @@ const showElsewhere = (): void => {
 };
 
 /** What the native shells of the two platforms set before their bridge script runs. */
-const installGlobals = (host: PhoneHost): void => {
+const installGlobals = (bridge: PluginBridge): void => {
   const postMessage = (message: unknown): void =>
-    host.receive(typeof message === "string" ? message : JSON.stringify(message));
+    bridge.receive(typeof message === "string" ? message : JSON.stringify(message));
   Object.assign(window, {
-    Capacitor: { DEBUG: false, isLoggingEnabled: false, Plugins: {}, PluginHeaders: pluginHeaders(host.platform) },
+    Capacitor: { DEBUG: false, isLoggingEnabled: false, Plugins: {}, PluginHeaders: pluginHeaders(bridge.platform) },
     WEBVIEW_SERVER_URL: location.origin,
-    ...(host.platform === "android"
+    ...(bridge.platform === "android"
       ? { androidBridge: { postMessage }, CapacitorHttpAndroidInterface: { isEnabled: () => true } }
       : {
           webkit: { messageHandlers: { bridge: { postMessage } } },

@@ -1,53 +1,53 @@
 import type { EmulatedPhone } from "../emulated-phone.ts";
 import type { PhoneSettings } from "./install-phone.ts";
-import type { PhoneHost } from "./phone-host.ts";
+import type { Overlays } from "./overlays.ts";
+import type { PluginBridge } from "./plugin-bridge.ts";
 import { installApp } from "./plugins/app.ts";
+import { installDeviceState } from "./plugins/device-state.ts";
 import { installFilePickers } from "./plugins/file-pickers.ts";
-import { installNoticeSounds } from "./plugins/notice-sounds.ts";
+import { installNotificationSounds } from "./plugins/notification-sounds.ts";
 import { installNotifications } from "./plugins/notifications.ts";
-import { installSurroundings } from "./plugins/surroundings.ts";
 import { installSystemBrowser } from "./plugins/system-browser.ts";
-import type { Surface } from "./surface.ts";
 import type { WebViewNetwork } from "./web-view-network.ts";
 
 interface Parts {
-  readonly host: PhoneHost;
-  readonly surface: Surface;
+  readonly bridge: PluginBridge;
+  readonly overlays: Overlays;
   readonly network: WebViewNetwork;
   readonly settings: PhoneSettings;
 }
 
-/** Everything that answers in the page, and the handle by which tests hold the phone. */
-export const installPlugins = ({ host, surface, network, settings }: Parts): EmulatedPhone => {
+/** Everything that runs in the page, and the handle by which tests hold the phone. */
+export const installPlugins = ({ bridge, overlays, network, settings }: Parts): EmulatedPhone => {
   const setup = window.emulatedPhoneSetup ?? {};
-  for (const rule of setup.rules ?? []) host.book.addRule(rule);
+  for (const rule of setup.rules ?? []) bridge.log.addRule(rule);
 
   const launchUrl = setup.launchUrl ?? new URLSearchParams(location.search).get("link");
-  const app = installApp({ host, surface, launchUrl, version: setup.version ?? settings.version });
-  const surroundings = installSurroundings(host, setup.insets ?? {});
-  const notifications = installNotifications(host, surface, app, setup.notifications ?? null);
-  installSystemBrowser({ host, surface, app, emulatedOrigins: Object.keys(settings.routes) });
-  installNoticeSounds(host);
-  installFilePickers(host);
+  const app = installApp({ bridge, overlays, launchUrl, version: setup.version ?? settings.version });
+  const deviceState = installDeviceState(bridge, setup.insets ?? {});
+  const notifications = installNotifications(bridge, overlays, app, setup.notifications ?? null);
+  installSystemBrowser({ bridge, overlays, app, emulatedOrigins: Object.keys(settings.routes) });
+  installNotificationSounds(bridge);
+  installFilePickers(bridge);
 
   return {
-    platform: host.platform,
-    calls: (plugin, method) => host.book.calls(plugin, method),
-    addRule: (rule) => host.book.addRule(rule),
-    clearRules: () => host.book.clearRules(),
+    platform: bridge.platform,
+    calls: (plugin, method) => bridge.log.calls(plugin, method),
+    addRule: (rule) => bridge.log.addRule(rule),
+    clearRules: () => bridge.log.clearRules(),
     openLink: app.openLink,
     setActive: (active) => app.setBackground("asked", !active),
     pressBack: app.pressBack,
     setOnline: network.setOnline,
-    setInsets: surroundings.setInsets,
-    showKeyboard: surroundings.showKeyboard,
-    hideKeyboard: surroundings.hideKeyboard,
+    setInsets: deviceState.setInsets,
+    showKeyboard: deviceState.showKeyboard,
+    hideKeyboard: deviceState.hideKeyboard,
     allowNotifications: notifications.allow,
     notifications: notifications.shown,
     tapNotification: notifications.tap,
     receivePush: notifications.receivePush,
-    get surroundings() {
-      return surroundings.now;
+    get deviceState() {
+      return deviceState.now;
     },
   };
 };

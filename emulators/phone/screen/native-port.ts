@@ -1,7 +1,7 @@
 import { longText, takenOverCode } from "../bridge/plugin-calls.ts";
 
 interface PortEvents {
-  /** An answer or an event, as text. */
+  /** A result or an event, as text. */
   readonly onMessage: (message: string) => void;
   /** Another page shows the phone from now on. */
   readonly onTakenOver: () => void;
@@ -14,7 +14,7 @@ const OwnWebSocket = WebSocket;
 const ownFetch = fetch;
 
 /**
- * Connects to the phone's native side and answers the function that sends it a call, as the bridge script has written it.
+ * Connects to the phone's native side and returns the function that sends it a call, as the bridge script has written it.
  * One connection for all: requests that hang must not hold up the storage, and calls keep their order.
  */
 export const openNativePort = (url: string, { onMessage, onTakenOver, onLost }: PortEvents) => {
@@ -36,10 +36,10 @@ export const openNativePort = (url: string, { onMessage, onTakenOver, onLost }: 
   };
   socket.onopen = goOn;
   socket.onmessage = async ({ data }: MessageEvent<string>) =>
-    onMessage(data.startsWith("{") ? data : await fetchAnswer(`${url}&answer=${data}`));
+    onMessage(data.startsWith("{") ? data : await fetchResult(`${url}&result=${data}`));
   socket.onclose = ({ code }) => (code === takenOverCode ? onTakenOver() : onLost());
   return send;
 };
 
-/** Read as text at once, an answer comes through the page's thread piece by piece, and takes several times as long. */
-const fetchAnswer = async (url: string): Promise<string> => (await (await ownFetch(url)).blob()).text();
+/** Read as text at once, a result comes through the page's thread piece by piece, and takes several times as long. */
+const fetchResult = async (url: string): Promise<string> => (await (await ownFetch(url)).blob()).text();

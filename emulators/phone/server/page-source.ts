@@ -9,7 +9,7 @@ import { fileBelow, sendFile } from "./send-file.ts";
 export interface PageSource {
   /** The page's document, as the app has it. */
   document(url: string): Promise<string>;
-  /** Answers a request for anything else that belongs to the page. */
+  /** Sends anything else that belongs to the page. */
   send(incoming: IncomingMessage, outgoing: ServerResponse): void;
   close(): Promise<void>;
 }

@@ -49,8 +49,8 @@ test("an old version is refused at once", async () => {
 type Fault = Omit<FaultRule, "match">;
 const down: Fault = { drop: "before" };
 const silent: Fault = { delayMs: 60_000 };
-const nonsense: Fault = { answer: { status: 200, body: "<title>Hotel Wi-Fi</title>" } };
-const refusing: Fault = { answer: { status: 200, body: { allowed: false } } };
+const nonsense: Fault = { response: { status: 200, body: "<title>Hotel Wi-Fi</title>" } };
+const refusing: Fault = { response: { status: 200, body: { allowed: false } } };
 
 test.each<[string, readonly Fault[], string, readonly string[], boolean]>([
   ["an unreachable route", [down], gatewayBackendUrl, ["gateway", "direct"], true],
@@ -71,7 +71,7 @@ test.each<[string, readonly Fault[], string, readonly string[], boolean]>([
   expect([await outcome, asked()]).toEqual([passes || "CLIENT_VERSION_VERIFICATION_FAILED", hosts]);
   if (!passes) {
     // A failure is never remembered.
-    network.faults.add({ match: {}, answer: { status: 200, body: { allowed: true } } });
+    network.faults.add({ match: {}, response: { status: 200, body: { allowed: true } } });
     await check();
   }
 });

@@ -50,11 +50,11 @@ test.each<[number, object, string]>([
   [200, { ...amounts, adjustmentMicro: "5" }, "Invalid usage amounts"],
   [200, { ...amounts, unlimited: null }, "Invalid usage amounts"],
 ])("an answer %i %j fails", async (status, body, message) => {
-  network.faults.add({ match: { path: "/budget" }, times: 1, answer: { status, body: { userId, ...body } } });
+  network.faults.add({ match: { path: "/budget" }, times: 1, response: { status, body: { userId, ...body } } });
   await expect(fetchAs(userId)).rejects.toThrow(message);
 });
 
 test("a page in place of the answer is not quoted", async () => {
-  network.faults.add({ match: { path: "/budget" }, times: 1, answer: { status: 200, body: "<h1>Hotel Wi-Fi</h1>" } });
+  network.faults.add({ match: { path: "/budget" }, times: 1, response: { status: 200, body: "<h1>Hotel Wi-Fi</h1>" } });
   await expect(fetchAs(userId)).rejects.toThrow("Usage unavailable");
 });

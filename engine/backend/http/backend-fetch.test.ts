@@ -118,12 +118,12 @@ test("downloads take the relay once it offers them; tokens never do", async () =
 });
 
 test.each<[string, Omit<FaultRule, "match">, boolean]>([
-  ["an answer that the backend is overloaded", { answer: { status: 503 } }, true],
+  ["an answer that the backend is overloaded", { response: { status: 503 } }, true],
   ["a broken connection", { drop: "before" }, true],
   ["an answer cut short", { cutAfterBytes: 4 }, true],
   ["an answer that comes too late", { delayMs: 2_000 }, true],
   ["an answer that stalls", { stallMs: 2_000 }, true],
-  ["a refusal", { answer: { status: 404, body: {} } }, false],
+  ["a refusal", { response: { status: 404, body: {} } }, false],
 ])("after %s other routes are taken for half a minute: %s", async (_name, fault, isAvoided) => {
   setLatencies({ gateway: 100, direct: 200, relay: 300 });
   const send = fetchWithTimeout(backendFetch, 1_000);
@@ -152,7 +152,7 @@ test("a probe sent before a failure does not lift its penalty", async () => {
   setLatencies({ gateway: 1_000, direct: 1_500, relay: 2_000 });
   await routeTaken();
   await vi.advanceTimersByTimeAsync(60_000);
-  spoil("gateway", rows, { answer: { status: 502 }, times: 1 });
+  spoil("gateway", rows, { response: { status: 502 }, times: 1 });
   // This request begins the second round of probes and fails while they run.
   expect(await routeTaken()).toBe("gateway");
   expect(await routeTaken()).toBe("direct");

@@ -70,8 +70,8 @@ test("whoever is signed out learns that he was refused", async () => {
 
 test.each<[string, Omit<FaultRule, "match">]>([
   ["is down", { drop: "before" }],
-  ["answers for another", { answer: { status: 200, body: "<title>Hotel Wi-Fi</title>" } }],
-  ["is overloaded", { answer: { status: 503, body: "" } }],
+  ["answers for another", { response: { status: 200, body: "<title>Hotel Wi-Fi</title>" } }],
+  ["is overloaded", { response: { status: 503, body: "" } }],
 ])("a gateway that %s is left alone", async (_name, fault) => {
   const { client, userId } = await openAccount();
   network.faults.add({ match: { host: new URL(gatewayBackendUrl).host }, ...fault });

@@ -123,7 +123,7 @@ test.each<[string, (link: string) => unknown]>([
     () =>
       network.faults.add({
         match: { path: "/oauth/token" },
-        answer: { status: 400, body: { error: "invalid_grant" } },
+        response: { status: 400, body: { error: "invalid_grant" } },
       }),
   ],
   [
@@ -131,19 +131,19 @@ test.each<[string, (link: string) => unknown]>([
     (link) => {
       const error_description = `Unknown code ${new URL(link).searchParams.get("code")}`;
       const body = { error: "invalid_request", error_description };
-      network.faults.add({ match: { path: "/oauth/token" }, answer: { status: 400, body } });
+      network.faults.add({ match: { path: "/oauth/token" }, response: { status: 400, body } });
     },
   ],
   [
     "Authorization code exchange failed: 502",
-    () => network.faults.add({ match: { path: "/oauth/token" }, answer: { status: 502 } }),
+    () => network.faults.add({ match: { path: "/oauth/token" }, response: { status: 502 } }),
   ],
   [
     "Unable to save sign-in credentials: OAuth token response is incomplete. Try again.",
     () =>
       network.faults.add({
         match: { path: "/oauth/token" },
-        answer: { status: 200, body: { access_token: "a", refresh_token: "r" } },
+        response: { status: 200, body: { access_token: "a", refresh_token: "r" } },
       }),
   ],
 ])("a sign-in ends with: %s", async (message, spoil) => {

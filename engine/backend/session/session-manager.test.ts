@@ -80,10 +80,10 @@ test("a token serves until a minute before its end; then all who ask share one r
 test.each<[string, Omit<FaultRule, "match">]>([
   ["Unable to reach the OAuth token endpoint", { drop: "before" }],
   ["Unable to reach the OAuth token endpoint", { delayMs: 40_000 }],
-  ["OAuth token endpoint returned an invalid response", { answer: { status: 200, body: "<h1>Welcome</h1>" } }],
-  ["OAuth token response is incomplete", { answer: { status: 200, body: { access_token: "token" } } }],
-  ["Too many requests", { answer: { status: 429, body: { code: 429, msg: "Too many requests" } } }],
-  ["OAuth refresh failed with HTTP 500", { answer: { status: 500, body: {} } }],
+  ["OAuth token endpoint returned an invalid response", { response: { status: 200, body: "<h1>Welcome</h1>" } }],
+  ["OAuth token response is incomplete", { response: { status: 200, body: { access_token: "token" } } }],
+  ["Too many requests", { response: { status: 429, body: { code: 429, msg: "Too many requests" } } }],
+  ["OAuth refresh failed with HTTP 500", { response: { status: 500, body: {} } }],
 ])("a refresh that fails leaves the old token in use until its end: %s %j", async (message, fault) => {
   const { phone } = await openPhone();
   const old = await phone.accessToken();
@@ -188,7 +188,7 @@ test("a refusal that quotes the refresh token is not repeated", async () => {
   const phone = start(storeIn(new Map()));
   await phone.setTokenResponse({ ...session });
   const body = { error: "server_error", error_description: `Cannot look up ${session.refresh_token}` };
-  network.faults.add({ match: { path: "/oauth/token" }, answer: { status: 500, body } });
+  network.faults.add({ match: { path: "/oauth/token" }, response: { status: 500, body } });
   passSeconds(7_200);
   await expect(phone.accessToken()).rejects.toThrow(/^server_error$/);
 });

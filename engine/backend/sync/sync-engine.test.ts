@@ -99,8 +99,8 @@ const disturbRequest = (position: number, fault: Omit<FaultRule, "match">): void
 };
 
 test.each<[string, Omit<FaultRule, "match">]>([
-  ["is refused", { answer: { status: 503, body: "Busy" } }],
-  ["finds nothing", { answer: { status: 404 } }],
+  ["is refused", { response: { status: 503, body: "Busy" } }],
+  ["finds nothing", { response: { status: 404 } }],
   ["loses its answer", { drop: "after" }],
   ["gets half an answer", { cutAfterBytes: 1 }],
 ])("whichever request %s, the next sync brings all", async (_, fault) => {
@@ -166,7 +166,7 @@ test("an undo that arrives between the reading of canvases and of cards keeps it
   await repository.deleteSubtree("root", true);
   await desk.engine.syncNow(true);
   await repository.restoreSubtree(deleted);
-  cloud.network.faults.add({ match: { path: "/canvases" }, times: 1, answer: { status: 200, body: [] } });
+  cloud.network.faults.add({ match: { path: "/canvases" }, times: 1, response: { status: 200, body: [] } });
   cloud.network.faults.add({ match: { path: "/nodes" }, times: 1, before: () => desk.engine.pushLocalChanges() });
   await phone.engine.syncNow(true);
   await syncBoth();

@@ -41,10 +41,10 @@ test("only tables that changed are pulled, and all of them every five minutes", 
 
 test("a backend without revisions is asked again after five minutes", async () => {
   const { client, userId } = await openAccount(cloud);
-  for (const answer of [{ status: 404 }, { status: 404, body: { code: "PGRST202", message: "No function" } }]) {
+  for (const response of [{ status: 404 }, { status: 404, body: { code: "PGRST202", message: "No function" } }]) {
     let now = 1;
     const revisions = new SyncRevisions(() => now);
-    cloud.network.faults.add({ match: { path: "sync_revisions" }, answer, times: 1 });
+    cloud.network.faults.add({ match: { path: "sync_revisions" }, response, times: 1 });
     expect(await revisions.read(client, userId)).toBeNull();
     now += 5 * minutes - 1;
     expect(await revisions.read(client, userId)).toBeNull();
@@ -58,7 +58,7 @@ test("a backend without revisions is asked again after five minutes", async () =
 test("any other answer is a failure", async () => {
   const { client, userId } = await openAccount(cloud);
   const read = (body: unknown, status = 200) => {
-    cloud.network.faults.add({ match: { path: "sync_revisions" }, answer: { status, body }, times: 1 });
+    cloud.network.faults.add({ match: { path: "sync_revisions" }, response: { status, body }, times: 1 });
     return new SyncRevisions().read(client, userId);
   };
   for (const body of [["1"], { nodes: 1 }, null]) await expect(read(body)).rejects.toThrow("Invalid sync revisions");

@@ -229,8 +229,8 @@ const disturbNetwork: Happening = (world) => {
 };
 
 const faults: readonly ((world: World) => Omit<FaultRule, "match">)[] = [
-  (world) => ({ answer: { status: world.pick([401, 404, 429, 500, 503]), body: world.pick(["<h1>Busy</h1>", {}]) } }),
-  () => ({ answer: { status: 404 } }),
+  (world) => ({ response: { status: world.pick([401, 404, 429, 500, 503]), body: world.pick(["<h1>Busy</h1>", {}]) } }),
+  () => ({ response: { status: 404 } }),
   () => ({ drop: "before" }),
   () => ({ drop: "after" }),
   (world) => ({ cutAfterBytes: Math.floor(world.random() * 300) }),

@@ -20,7 +20,7 @@ afterEach(() => {
 const requests = (): number => network.faults.received().length;
 
 const answerOnce = (status: number, body?: unknown, headers: Readonly<Record<string, string>> = {}): void =>
-  network.faults.add({ match: {}, times: 1, answer: { status, body, headers } });
+  network.faults.add({ match: {}, times: 1, response: { status, body, headers } });
 
 const doubao = await builtIn("豆包");
 /** Knows two releases of its one model. */
@@ -296,7 +296,7 @@ test("a built-in 豆包 answers without a search that fails, unless the account 
   const answerSearches = (...statuses: readonly number[]): void => {
     network.faults.clear();
     for (const status of statuses) {
-      network.faults.add({ match: { path: "/responses" }, times: 1, answer: { status, body: "No" } });
+      network.faults.add({ match: { path: "/responses" }, times: 1, response: { status, body: "No" } });
     }
   };
   answerSearches(404);

@@ -124,7 +124,7 @@ test("no key and no token ever comes out", async () => {
   const { api, session, openedPages } = await openPhone(world, person);
   const saved = await api.provider.save(ownProvider);
   const refusal = { error: { message: `Incorrect API key provided: ${ownProvider.apiKey}` } };
-  world.network.faults.add({ match: { path: "/chat/completions" }, answer: { status: 401, body: refusal } });
+  world.network.faults.add({ match: { path: "/chat/completions" }, response: { status: 401, body: refusal } });
   const failures: object[] = [];
   api.events.onNodeError((event) => failures.push(event));
   const { id: canvasId } = await api.canvas.create();

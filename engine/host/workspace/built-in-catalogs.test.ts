@@ -13,7 +13,7 @@ const { fetch, faults } = createNetwork([
   {
     name: "proxy",
     origins: [new URL(backendBaseUrl).origin],
-    handle: (request) => proxy.part(request, request.url.split("/model-proxy")[1] ?? "", user),
+    handle: (request) => proxy.handle(request, request.url.split("/model-proxy")[1] ?? "", user),
   },
 ]);
 
@@ -25,9 +25,9 @@ beforeEach(async () => {
   vi.spyOn(console, "warn").mockImplementation((text) => warnings.push(text));
   faults.clear();
   // Without a catalogue, each vendor's own list tells.
-  faults.add({ match: { path: "/catalog" }, answer: { status: 404 } });
+  faults.add({ match: { path: "/catalog" }, response: { status: 404 } });
   const data = [{ id: "doubao-seed-2-1-pro-260915" }];
-  faults.add({ match: { path: "/ark/models" }, answer: { status: 200, body: { data } } });
+  faults.add({ match: { path: "/ark/models" }, response: { status: 200, body: { data } } });
   ({ repository } = await openRepository());
 });
 
@@ -39,7 +39,7 @@ test("a vendor that does not answer keeps its list, and the others are known at 
   const catalogs = await open();
   const before = modelsOf(catalogs, openAiProviderId);
   expect(modelsOf(catalogs, doubaoProviderId)?.length).toBeGreaterThan(1);
-  faults.add({ match: { path: "/openai/models" }, answer: { status: 502 } });
+  faults.add({ match: { path: "/openai/models" }, response: { status: 502 } });
   await Promise.all([catalogs.runBuiltInCatalogRefresh(), catalogs.runBuiltInCatalogRefresh()]);
   expect(faults.received({ path: "/ark/models" })).toHaveLength(1);
   expect(warnings).toEqual(["部分内置模型目录刷新失败，将保留上次成功缓存并在下次读取时重试"]);

@@ -16,7 +16,7 @@ let network: ReturnType<typeof createProxyNetwork>;
 const createProxyNetwork = () => {
   const proxy = createModelProxy({ callerOf: () => null });
   const user = { role: "authenticated", userId: "u1", email: "mei@example.com", claims: {} } as const;
-  const handle = (request: Request) => proxy.part(request, request.url.split("/model-proxy")[1] ?? "", user);
+  const handle = (request: Request) => proxy.handle(request, request.url.split("/model-proxy")[1] ?? "", user);
   return createNetwork([{ name: "proxy", origins: [new URL(backendBaseUrl).origin], handle }]);
 };
 
@@ -44,9 +44,9 @@ const candidatesOf = async (name: string) => {
 };
 const list = (name: string) => models.fetchBuiltInModels(idOf(name), "token");
 const requested = () => network.faults.received().map(({ url }) => url.split("/model-proxy")[1]);
-const withoutCatalogue = () => network.faults.add({ match: { path: "/catalog" }, answer: { status: 404 } });
+const withoutCatalogue = () => network.faults.add({ match: { path: "/catalog" }, response: { status: 404 } });
 const listing = (data: unknown) =>
-  network.faults.add({ match: { path: "/models" }, answer: { status: 200, body: { data } } });
+  network.faults.add({ match: { path: "/models" }, response: { status: 200, body: { data } } });
 
 test("a catalogue tells what a provider offers", async () => {
   expect(await list("Kimi")).toEqual(["kimi-k3.1-pro"]);
@@ -99,7 +99,7 @@ test("failures name the provider", async () => {
   withoutCatalogue();
   await expect(models.fetchBuiltInModels(idOf("OpenAI"), " ")).rejects.toThrow("使用内置模型前请先登录 Mossferry 账号");
   await expect(models.fetchBuiltInModels(models.legacyBuiltInProviderId, "token")).rejects.toThrow("配置不存在");
-  const refusal = { match: { path: "/models" }, times: 2, answer: { status: 404 } };
+  const refusal = { match: { path: "/models" }, times: 2, response: { status: 404 } };
   network.faults.add(refusal);
   await expect(list("OpenAI")).rejects.toThrow("获取 OpenAI 模型失败（HTTP 404）");
   await expect(models.fetchArkVendorModels("token")).rejects.toThrow("获取内置模型失败（HTTP 404）");

@@ -3,7 +3,7 @@ import { type PhonePlatform, PluginFailure, type PluginMethods } from "../../bri
 import type { PhoneNetwork } from "./phone-network.ts";
 import { type BridgeRequest, requestBody } from "./request-body.ts";
 
-/** The bridge's own HTTP: the page's fetch and request class end here for everything that is no GET. Answers come whole. */
+/** The bridge's own HTTP: the page's fetch and request class end here for everything that is no GET. Responses come whole. */
 export const createHttpPlugin = (network: PhoneNetwork, platform: PhonePlatform) =>
   ({
     request: async (options) => {
@@ -13,14 +13,14 @@ export const createHttpPlugin = (network: PhoneNetwork, platform: PhonePlatform)
       if (body?.contentType) headers["content-type"] = body.contentType;
       try {
         const { url, method } = request;
-        const answer = await network({ url, method, headers, body: body?.bytes ?? null });
-        const answered = lowerCased(answer.headers);
-        const content = await text(answer.body);
+        const response = await network({ url, method, headers, body: body?.bytes ?? null });
+        const responseHeaders = lowerCased(response.headers);
+        const content = await text(response.body);
         return {
-          status: answer.status,
-          url: answer.url,
-          headers: platform === "ios" ? answered : answer.headers,
-          data: answered["content-type"]?.toLowerCase().includes("application/json")
+          status: response.status,
+          url: response.url,
+          headers: platform === "ios" ? responseHeaders : response.headers,
+          data: responseHeaders["content-type"]?.toLowerCase().includes("application/json")
             ? parsedJson(content, platform)
             : wholeText(content, platform),
         };
@@ -47,7 +47,7 @@ const parsedJson = (content: string, platform: PhonePlatform): unknown => {
   }
 };
 
-/** What the app is told when no answer comes. */
+/** What the app is told when no response comes. */
 const networkFailure = ({ code = "", message }: NodeJS.ErrnoException, platform: PhonePlatform): PluginFailure => {
   const [androidCode, iosMessage] = failures[code] ?? ["IOException", "The network connection was lost."];
   return platform === "android"

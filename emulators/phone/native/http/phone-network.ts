@@ -12,9 +12,9 @@ export interface PhoneRequest {
   readonly signal?: AbortSignal;
 }
 
-export interface PhoneAnswer {
+export interface PhoneResponse {
   readonly status: number;
-  /** The address that answered, as the phone knows it. */
+  /** The address of the response, as the phone knows it. */
   readonly url: string;
   /** Names as the server wrote them; several values of one name are joined. */
   readonly headers: Readonly<Record<string, string>>;
@@ -22,7 +22,7 @@ export interface PhoneAnswer {
 }
 
 /** Requests as a phone's own HTTP sends them: past the web view and its cross-origin rules. */
-export type PhoneNetwork = (request: PhoneRequest) => Promise<PhoneAnswer>;
+export type PhoneNetwork = (request: PhoneRequest) => Promise<PhoneResponse>;
 
 const mostRedirects = 20;
 
@@ -33,11 +33,11 @@ export const createPhoneNetwork =
     let sent = first;
     for (let redirects = 0; ; redirects += 1) {
       const url = new URL(sent.url);
-      const answer = await send(url, routes[url.origin], sent);
-      const status = answer.statusCode ?? 0;
-      const next = first.followsRedirects === false ? null : redirectTarget(url, answer);
-      if (!next) return { status, url: url.href, headers: joinedHeaders(answer), body: answer };
-      answer.destroy();
+      const response = await send(url, routes[url.origin], sent);
+      const status = response.statusCode ?? 0;
+      const next = first.followsRedirects === false ? null : redirectTarget(url, response);
+      if (!next) return { status, url: url.href, headers: joinedHeaders(response), body: response };
+      response.destroy();
       if (redirects >= mostRedirects) throw new Error(`Too many follow-up requests: ${redirects + 1}`);
       sent = redirected(sent, status, url, next);
     }
@@ -47,7 +47,7 @@ const send = (url: URL, route: string | undefined, sent: PhoneRequest): Promise<
   const target = route ? new URL(route + url.pathname + url.search) : url;
   const reach = reachOf(sent.method, url, Object.keys(sent.headers));
   const address = target.hostname.replace(/^\[|\]$/g, "");
-  return new Promise((answered, failed) => {
+  return new Promise((done, failed) => {
     // The guard of names never sees an address.
     if (!route && isIP(address) && !isAllowedAddress(address, reach)) throw unreachable(url.hostname, address);
     (target.protocol === "https:" ? requestHttps : requestHttp)(target, {
@@ -59,7 +59,7 @@ const send = (url: URL, route: string | undefined, sent: PhoneRequest): Promise<
       ...(route ? {} : { lookup: guardedLookup(reach) }),
       ...(sent.signal && { signal: sent.signal }),
     })
-      .on("response", answered)
+      .on("response", done)
       .on("error", failed)
       .end(sent.body ?? undefined);
   });
@@ -68,7 +68,7 @@ const send = (url: URL, route: string | undefined, sent: PhoneRequest): Promise<
 /** Some servers refuse a visitor without a name, and some compress unless told not to. */
 const phoneHeaders = { "user-agent": "Mossferry", "accept-encoding": "identity" };
 
-/** Null when the answer is to be taken as it is. Android never follows from one scheme to the other. */
+/** Null when the response is to be taken as it is. Android never follows from one scheme to the other. */
 const redirectTarget = (url: URL, { statusCode = 0, headers }: IncomingMessage): URL | null => {
   if (![301, 302, 303, 307, 308].includes(statusCode) || !headers.location) return null;
   const next = new URL(headers.location, url);

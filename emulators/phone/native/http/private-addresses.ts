@@ -26,13 +26,13 @@ export const isAllowedAddress = (address: string, reach: Reach): boolean => {
 /** Finds a host's addresses and fails when one of them is out of reach, so that no name can point inwards. */
 export const guardedLookup =
   (reach: Reach): LookupFunction =>
-  (hostname, options, answer) => {
+  (hostname, options, done) => {
     lookup(hostname, { ...options, all: true }, (error, addresses) => {
       const refused = error ? undefined : addresses.find(({ address }) => !isAllowedAddress(address, reach));
-      if (error) answer(error, []);
-      else if (refused) answer(unreachable(hostname, refused.address), []);
-      else if (options.all) answer(null, addresses);
-      else answer(null, addresses[0]?.address ?? "", addresses[0]?.family);
+      if (error) done(error, []);
+      else if (refused) done(unreachable(hostname, refused.address), []);
+      else if (options.all) done(null, addresses);
+      else done(null, addresses[0]?.address ?? "", addresses[0]?.family);
     });
   };
 

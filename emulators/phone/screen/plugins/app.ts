@@ -1,7 +1,7 @@
-import type { PhoneHost } from "../phone-host.ts";
-import { phoneText, type Surface } from "../surface.ts";
+import { type Overlays, phoneText } from "../overlays.ts";
+import type { PluginBridge } from "../plugin-bridge.ts";
 
-export interface AppLife {
+export interface AppLifecycle {
   openLink(url: string): void;
   pressBack(): void;
   /** The app is in the foreground as long as nobody gives a reason why not. */
@@ -15,16 +15,16 @@ export interface AppLife {
 type BackgroundReason = "hidden" | "minimized" | "browser" | "asked";
 
 interface AppParts {
-  readonly host: PhoneHost;
-  readonly surface: Surface;
+  readonly bridge: PluginBridge;
+  readonly overlays: Overlays;
   readonly version: string;
   readonly launchUrl: string | null;
 }
 
 const lastLinkKey = "emulated-phone-last-link";
 
-export const installApp = ({ host, surface, version, launchUrl }: AppParts): AppLife => {
-  const isAndroid = host.platform === "android";
+export const installApp = ({ bridge, overlays, version, launchUrl }: AppParts): AppLifecycle => {
+  const isAndroid = bridge.platform === "android";
   const reasons = new Set<BackgroundReason>();
   // On an iPhone the browser is a part of the app, which stays in the foreground behind it.
   const isActive = (): boolean => reasons.size === 0 || (!isAndroid && reasons.has("browser"));
@@ -35,7 +35,7 @@ export const installApp = ({ host, surface, version, launchUrl }: AppParts): App
     const wasActive = isActive();
     if (on) reasons.add(reason);
     else reasons.delete(reason);
-    if (isActive() !== wasActive) host.events.notify("App", "appStateChange", { isActive: !wasActive });
+    if (isActive() !== wasActive) bridge.events.notify("App", "appStateChange", { isActive: !wasActive });
   };
 
   const openLink = (url: string): void => {
@@ -43,7 +43,7 @@ export const installApp = ({ host, surface, version, launchUrl }: AppParts): App
       lastUrl = url;
       sessionStorage.setItem(lastLinkKey, url);
     }
-    host.events.notify("App", "appUrlOpen", { url }, true);
+    bridge.events.notify("App", "appUrlOpen", { url }, true);
     comeBack();
   };
 
@@ -55,7 +55,7 @@ export const installApp = ({ host, surface, version, launchUrl }: AppParts): App
   const minimize = (): void => {
     setBackground("minimized", true);
     uncover();
-    uncover = surface.cover({
+    uncover = overlays.cover({
       title: phoneText("应用在后台", "The app is in the background"),
       action: phoneText("返回应用", "Return"),
       onPress: comeBack,
@@ -63,12 +63,12 @@ export const installApp = ({ host, surface, version, launchUrl }: AppParts): App
   };
 
   const pressBack = (): void => {
-    if (isAndroid && host.events.hasListeners("App", "backButton")) {
-      host.events.notify("App", "backButton", { canGoBack: false });
+    if (isAndroid && bridge.events.hasListeners("App", "backButton")) {
+      bridge.events.notify("App", "backButton", { canGoBack: false });
     }
   };
 
-  host.addPlugin("App", {
+  bridge.addPlugin("App", {
     getState: () => ({ isActive: isActive() }),
     getLaunchUrl: () => (lastUrl ? { url: lastUrl } : undefined),
     getInfo: () => ({ name: "Mossferry", id: "app.mossferry", build: "1", version }),
@@ -76,14 +76,14 @@ export const installApp = ({ host, surface, version, launchUrl }: AppParts): App
   });
 
   // A link that starts the app comes both ways: asked for, and as an event for the first listener.
-  if (launchUrl) host.events.notify("App", "appUrlOpen", { url: launchUrl }, true);
+  if (launchUrl) bridge.events.notify("App", "appUrlOpen", { url: launchUrl }, true);
 
-  const followWindow = (): void => {
+  const updateFromWindow = (): void => {
     setBackground("hidden", document.visibilityState === "hidden");
     if (document.visibilityState === "visible") setBackground("browser", false);
   };
-  document.addEventListener("visibilitychange", followWindow);
-  window.addEventListener("focus", followWindow);
+  document.addEventListener("visibilitychange", updateFromWindow);
+  window.addEventListener("focus", updateFromWindow);
   if (document.visibilityState === "hidden") reasons.add("hidden");
   if (isAndroid) installBackKey(pressBack);
 

@@ -1,12 +1,12 @@
 import type { PluginOptions } from "../../bridge/plugin-calls.ts";
-import type { PhoneHost } from "../phone-host.ts";
+import type { PluginBridge } from "../plugin-bridge.ts";
 
-/** The pickers of an iPhone, as file choosers of this browser. A choice called off answers no files. */
-export const installFilePickers = (host: PhoneHost): void => {
-  host.addPlugin("AttachmentMediaPicker", {
+/** The pickers of an iPhone, as file choosers of this browser. A choice called off returns no files. */
+export const installFilePickers = (bridge: PluginBridge): void => {
+  bridge.addPlugin("AttachmentMediaPicker", {
     pick: (options) => pickFiles(options.allowVideo === true ? "image/*,video/*" : "image/*"),
   });
-  host.addPlugin("AttachmentFilePicker", { pick: (options) => pickFiles(fileTypes(options)) });
+  bridge.addPlugin("AttachmentFilePicker", { pick: (options) => pickFiles(fileTypes(options)) });
 };
 
 const fileTypes = ({ pdfOnly, remoteFiles }: PluginOptions): string => {

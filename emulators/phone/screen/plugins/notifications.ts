@@ -1,8 +1,8 @@
 import { PluginFailure } from "../../bridge/plugin-calls.ts";
 import type { NotificationPermissionState, PushMessage, ShownNotification } from "../../emulated-phone.ts";
-import type { PhoneHost } from "../phone-host.ts";
-import type { Surface } from "../surface.ts";
-import type { AppLife } from "./app.ts";
+import type { Overlays } from "../overlays.ts";
+import type { PluginBridge } from "../plugin-bridge.ts";
+import type { AppLifecycle } from "./app.ts";
 
 export interface Notifications {
   allow(permission: NotificationPermissionState): void;
@@ -19,9 +19,9 @@ interface Entry {
 
 /** Local notifications and those of the push service lie in one list, and one permission rules both. */
 export const installNotifications = (
-  host: PhoneHost,
-  surface: Surface,
-  app: AppLife,
+  bridge: PluginBridge,
+  overlays: Overlays,
+  app: AppLifecycle,
   given: NotificationPermissionState | null,
 ): Notifications => {
   const entries = new Map<number, Entry>();
@@ -42,7 +42,7 @@ export const installNotifications = (
     const remove =
       Notification.permission === "granted"
         ? showInBrowser(title, { body, silent, tag: String(id) }, onPress)
-        : surface.banner({ title, text: body, onPress });
+        : overlays.banner({ title, text: body, onPress });
     entries.set(id, { notification, onTap, remove });
   };
 
@@ -62,17 +62,17 @@ export const installNotifications = (
     const { channelId, foreground, silent, sound } = record;
     // Android drops what names a channel that nobody has created. An iPhone keeps quiet notifications from an open app.
     const isDropped =
-      host.platform === "android"
+      bridge.platform === "android"
         ? channelId !== undefined && !channels.has(channelId)
         : app.isActive() && !(foreground ?? !silent);
     if (isDropped) return;
     const performed = { actionId: "tap", notification: record };
     show(record, sound === undefined, () =>
-      host.events.notify("LocalNotifications", "localNotificationActionPerformed", performed, true),
+      bridge.events.notify("LocalNotifications", "localNotificationActionPerformed", performed, true),
     );
   };
 
-  host.addPlugin("LocalNotifications", {
+  bridge.addPlugin("LocalNotifications", {
     checkPermissions: () => ({ display: permissionNow() }),
     requestPermissions: async () => ({ display: await ask() }),
     createChannel: ({ id }) => void channels.add(String(id)),
@@ -85,24 +85,24 @@ export const installNotifications = (
     getDeliveredNotifications: () => ({ notifications: shown() }),
   });
 
-  host.addPlugin("PushNotifications", {
+  bridge.addPlugin("PushNotifications", {
     checkPermissions: () => ({ receive: permissionNow() }),
     requestPermissions: async () => ({ receive: await ask() }),
   });
 
   const receivePush = ({ title, body, data }: PushMessage): void => {
     if (app.isActive()) {
-      host.events.notify("PushNotifications", "pushNotificationReceived", { title, body, data }, true);
+      bridge.events.notify("PushNotifications", "pushNotificationReceived", { title, body, data }, true);
       return;
     }
     if (permissionNow() !== "granted") return;
     const id = pushIds--;
     const performed = { actionId: "tap", notification: { id: String(id), data } };
     show({ id, title: title ?? "Mossferry", body: body ?? "", extra: data }, false, () =>
-      host.events.notify("PushNotifications", "pushNotificationActionPerformed", performed, true),
+      bridge.events.notify("PushNotifications", "pushNotificationActionPerformed", performed, true),
     );
   };
-  host.addService("PushService", receivePush);
+  bridge.addService("PushService", receivePush);
 
   return {
     allow: (next) => {

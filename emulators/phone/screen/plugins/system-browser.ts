@@ -1,13 +1,13 @@
 import { ownPaths } from "../../bridge/own-paths.ts";
 import { PluginFailure, requiredText } from "../../bridge/plugin-calls.ts";
-import type { PhoneHost } from "../phone-host.ts";
-import { phoneText, type Surface } from "../surface.ts";
-import type { AppLife } from "./app.ts";
+import { type Overlays, phoneText } from "../overlays.ts";
+import type { PluginBridge } from "../plugin-bridge.ts";
+import type { AppLifecycle } from "./app.ts";
 
 interface SystemBrowserParts {
-  readonly host: PhoneHost;
-  readonly surface: Surface;
-  readonly app: AppLife;
+  readonly bridge: PluginBridge;
+  readonly overlays: Overlays;
+  readonly app: AppLifecycle;
   readonly emulatedOrigins: readonly string[];
 }
 
@@ -17,7 +17,7 @@ const watchMs = 250;
 const openWindow = window.open.bind(window);
 
 /** The phone's system browser is a further tab of this one, and so is its viewer of saved files. */
-export const installSystemBrowser = ({ host, surface, app, emulatedOrigins }: SystemBrowserParts): void => {
+export const installSystemBrowser = ({ bridge, overlays, app, emulatedOrigins }: SystemBrowserParts): void => {
   let tab: Window | null = null;
   let watch: ReturnType<typeof setInterval> | undefined;
 
@@ -35,7 +35,7 @@ export const installSystemBrowser = ({ host, surface, app, emulatedOrigins }: Sy
   const openOrAsk = async (url: string): Promise<Window | null> =>
     openTab(url) ??
     (await new Promise((done) => {
-      surface.ask({
+      overlays.ask({
         title: phoneText(`打开 ${new URL(url).hostname}？`, `Open ${new URL(url).hostname}?`),
         answer: phoneText("打开", "Open"),
         onAnswer: () => done(openTab(url)),
@@ -47,10 +47,10 @@ export const installSystemBrowser = ({ host, surface, app, emulatedOrigins }: Sy
     clearInterval(watch);
     tab = null;
     app.setBackground("browser", false);
-    host.events.notify("Browser", "browserFinished", null);
+    bridge.events.notify("Browser", "browserFinished", null);
   };
 
-  host.addPlugin("Browser", {
+  bridge.addPlugin("Browser", {
     open: async (options) => {
       const url = requiredText(options, "url", "Must provide a URL to open");
       if (!/^https?:/i.test(url) || !URL.canParse(url)) throw new PluginFailure("Unable to display URL");
@@ -64,9 +64,9 @@ export const installSystemBrowser = ({ host, surface, app, emulatedOrigins }: Sy
       }, watchMs);
     },
     close: () => {
-      if (!tab && host.platform === "ios") throw new PluginFailure("No active window to close!");
+      if (!tab && bridge.platform === "ios") throw new PluginFailure("No active window to close!");
       tab?.close();
     },
   });
-  host.addService("FileViewer", (uri: string) => void openOrAsk(uri));
+  bridge.addService("FileViewer", (uri: string) => void openOrAsk(uri));
 };

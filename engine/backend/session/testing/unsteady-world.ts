@@ -1,5 +1,5 @@
 import type { Account } from "#emulators/backend/auth/accounts.ts";
-import type { TokenAnswer } from "#emulators/backend/auth/token-requests.ts";
+import type { TokenResponse } from "#emulators/backend/auth/token-requests.ts";
 import type { EmulatedBackend } from "#emulators/backend/backend-host.ts";
 import { type InProcessNetwork, pause } from "#emulators/network/in-process-network.ts";
 import type { SessionStore } from "#engine/platform/secure-store.ts";
@@ -14,7 +14,7 @@ export interface UnsteadyWorld {
   readonly store: SessionStore;
   readonly fetch: typeof fetch;
   /** A new session at the backend. */
-  openSession(account: Account, kind?: "legacy"): Promise<TokenAnswer>;
+  openSession(account: Account, kind?: "legacy"): Promise<TokenResponse>;
   /** The accounts whose last refresh got lost on the way back, so that the backend rightly refuses them. */
   readonly refused: Set<string>;
   readonly faults: readonly string[];

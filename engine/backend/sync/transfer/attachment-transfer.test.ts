@@ -67,8 +67,8 @@ test("an upload counts once it was read back as it was sent", async () => {
   const attachment = files.add("a.txt", "right");
   const list = JSON.stringify([attachment]);
   // Of the same length, so that only the comparison finds out.
-  cloud.network.faults.add({ match: { method: "GET", path: "/storage" }, answer: { status: 404 }, times: 1 });
-  cloud.network.faults.add({ match: { method: "GET", path: "/storage" }, answer: { status: 200, body: "wrong" } });
+  cloud.network.faults.add({ match: { method: "GET", path: "/storage" }, response: { status: 404 }, times: 1 });
+  cloud.network.faults.add({ match: { method: "GET", path: "/storage" }, response: { status: 200, body: "wrong" } });
   await expect(transfer.uploadAttachments(session, list)).rejects.toThrow(
     "附件“a.txt”上传后内容不一致，将在下次同步重试",
   );

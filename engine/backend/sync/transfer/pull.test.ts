@@ -100,12 +100,12 @@ test("a row that is written while its table is read comes once, as it is now", a
 const page = Array.from({ length: 500 }, (_, index) => ({ id: `c${index}`, provider_id: "p", updated_at: 1 }));
 
 test.each([
-  ["no list", { answer: { status: 200, body: { id: "c", api_key: "sk-1" } } }, "Invalid answer"],
-  ["nothing", { answer: { status: 404 } }, "Invalid answer"],
-  ["half a list", { answer: { status: 200, body: '[{"id":"c","api_key":"sk-1' } }, "Invalid answer"],
+  ["no list", { response: { status: 200, body: { id: "c", api_key: "sk-1" } } }, "Invalid answer"],
+  ["nothing", { response: { status: 404 } }, "Invalid answer"],
+  ["half a list", { response: { status: 200, body: '[{"id":"c","api_key":"sk-1' } }, "Invalid answer"],
   ["a broken connection", { cutAfterBytes: 1 }, "TypeError: fetch failed"],
-  ["an error", { answer: { status: 500, body: { code: "XX000", message: "Row sk-1 is bad" } } }, "Row sk-1 is bad"],
-  ["the same page for ever", { answer: { status: 200, body: page } }, "The same page came twice"],
+  ["an error", { response: { status: 500, body: { code: "XX000", message: "Row sk-1 is bad" } } }, "Row sk-1 is bad"],
+  ["the same page for ever", { response: { status: 200, body: page } }, "The same page came twice"],
 ])("%s fails the pull, and tells nothing of keys", async (_, fault, reason) => {
   const { openDevice } = await openAccount(cloud);
   const { session } = await openDevice();

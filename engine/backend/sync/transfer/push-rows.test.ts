@@ -109,13 +109,13 @@ test("a request that fails ends the push, and what arrived before it counts", as
   const { read, openDevice } = await openAccount(cloud);
   const nodes = ["1", "2", "3"].map((id) => sampleNode({ id }));
   const device = await openDevice({ nodes, outbox: queued("nodes", "1", "2", "3") });
-  cloud.network.faults.add({ match: { path: "id=eq.2" }, answer: { status: 503, body: "<h1>Busy</h1>" } });
+  cloud.network.faults.add({ match: { path: "id=eq.2" }, response: { status: 503, body: "<h1>Busy</h1>" } });
   await expect(push(device)).rejects.toThrow("推送 nodes 失败：HTTP 503 <h1>Busy</h1>");
   expect(await waiting(device)).toEqual(["2", "3"]);
   expect(await read("nodes")).toHaveLength(1);
   // To the client, an empty "not found" is no error.
   cloud.network.faults.clear();
-  cloud.network.faults.add({ match: { method: "POST", path: "/nodes" }, answer: { status: 404 } });
+  cloud.network.faults.add({ match: { method: "POST", path: "/nodes" }, response: { status: 404 } });
   await expect(push(device)).rejects.toThrow("推送 nodes 失败：HTTP 204 No Content Invalid answer");
   expect(await waiting(device)).toEqual(["2", "3"]);
 });
@@ -147,8 +147,8 @@ const openWithKey = async ({ openDevice }: CloudAccount) => {
 test("an API key goes with its provider, and no error repeats it", async () => {
   const account = await openAccount(cloud);
   const { device, id } = await openWithKey(account);
-  const answer = { status: 400, body: { code: "22P02", message: "Bad row (sk-1)" } };
-  cloud.network.faults.add({ match: { path: "/provider_secrets" }, times: 1, answer });
+  const response = { status: 400, body: { code: "22P02", message: "Bad row (sk-1)" } };
+  cloud.network.faults.add({ match: { path: "/provider_secrets" }, times: 1, response });
   await expect(push(device)).rejects.toThrow(/^推送 Provider Key 失败$/);
   device.vault.readable = false;
   expect(await push(device)).toMatchObject({ blockedSecrets: 1, conflicts: false });

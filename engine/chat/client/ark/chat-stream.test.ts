@@ -66,9 +66,9 @@ test("a turn with a file, and a provider without access, send nothing", async ()
 describe("when fetching breaks down before any output", () => {
   test.each<[string, Omit<FaultRule, "match">]>([
     ["without an answer", { drop: "after" }],
-    ["with an empty stream", { answer: stream() }],
-    ["with a stream of something else", { answer: { status: 200, body: "data: <html>\n\n" } }],
-    ["without a body", { answer: { status: 204 } }],
+    ["with an empty stream", { response: stream() }],
+    ["with a stream of something else", { response: { status: 200, body: "data: <html>\n\n" } }],
+    ["without a body", { response: { status: 204 } }],
   ])("%s, the request class gets the answer", async (_, rule) => {
     fail(rule);
     expect((await ask())?.text).toBe(passed.text);
@@ -79,12 +79,12 @@ describe("when fetching breaks down before any output", () => {
   test.each<[string, Omit<FaultRule, "match">, object]>([
     [
       "refused",
-      { answer: { status: 429, body: { error: { message: "slow down" } } } },
+      { response: { status: 429, body: { error: { message: "slow down" } } } },
       { status: 429, detail: "slow down" },
     ],
     ["cut off", { cutAfterBytes: 300 }, { message: "方舟流式请求失败（网络错误）" }],
-    ["broken off by the vendor", { answer: stream(piece, { error: {} }) }, { name: "ArkStreamProviderError" }],
-    ["incomplete", { answer: stream(piece) }, { name: "ArkChatStreamEndedError" }],
+    ["broken off by the vendor", { response: stream(piece, { error: {} }) }, { name: "ArkStreamProviderError" }],
+    ["incomplete", { response: stream(piece) }, { name: "ArkChatStreamEndedError" }],
   ])("and the request class is %s, that is the failure", async (_, rule, failure) => {
     fail({ drop: "before" });
     fail(rule);
@@ -96,15 +96,19 @@ describe("when fetching breaks down before any output", () => {
     const http = { ...ark.http, webViewXhr: null };
     fail({ drop: "before" });
     await expect(ask("off", {}, http)).rejects.toThrow("fetch failed");
-    fail({ answer: { status: 204 } });
+    fail({ response: { status: 204 } });
     expect(await ask("off", {}, http)).toBeNull();
   });
 });
 
 test.each<[string, Omit<FaultRule, "match">, object]>([
-  ["a refusal", { answer: { status: 402, body: { error: { code: "ACCOUNT_BUDGET_EXCEEDED" } } } }, { status: 402 }],
-  ["the vendor's error", { answer: stream({ error: { message: "overloaded" } }) }, { name: "ArkStreamProviderError" }],
-  ["a break after the first output", { answer: stream(piece) }, { name: "ArkChatStreamEndedError" }],
+  ["a refusal", { response: { status: 402, body: { error: { code: "ACCOUNT_BUDGET_EXCEEDED" } } } }, { status: 402 }],
+  [
+    "the vendor's error",
+    { response: stream({ error: { message: "overloaded" } }) },
+    { name: "ArkStreamProviderError" },
+  ],
+  ["a break after the first output", { response: stream(piece) }, { name: "ArkChatStreamEndedError" }],
 ])("%s is not asked again", async (_, rule, failure) => {
   fail(rule);
   await expect(ask()).rejects.toMatchObject(failure);
@@ -112,7 +116,7 @@ test.each<[string, Omit<FaultRule, "match">, object]>([
 });
 
 test("a model that refuses the thinking options is asked once more without them", async () => {
-  const refusal = { answer: { status: 400, body: { error: { message: "thinking is unsupported" } } } };
+  const refusal = { response: { status: 400, body: { error: { message: "thinking is unsupported" } } } };
   fail(refusal);
   expect((await ask("high"))?.text).toBe(passed.text);
   expect(ark.sent()[1]).not.toHaveProperty("thinking");

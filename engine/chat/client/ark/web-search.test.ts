@@ -17,7 +17,7 @@ const messages: readonly ChatMessage[] = [
   { role: "user", content: "When is high tide today?" },
 ];
 const fail = (rule: Omit<FaultRule, "match">) => ark.faults.add({ match: {}, times: 1, ...rule });
-const refusal = (status: number, message: string) => ({ answer: { status, body: { error: { message } } } });
+const refusal = (status: number, message: string) => ({ response: { status, body: { error: { message } } } });
 const thinkingRefused = refusal(400, "Unknown parameter: thinking");
 
 describe("a search within the answer", () => {
@@ -54,10 +54,10 @@ describe("a search within the answer", () => {
 
   test("may come in one piece", async () => {
     const call = { type: "web_search_call", status: "completed" };
-    fail({ answer: { status: 200, body: { output_text: "At noon.", output: [call] } } });
+    fail({ response: { status: 200, body: { output_text: "At noon.", output: [call] } } });
     expect(await ask()).toMatchObject({ text: "At noon." });
     expect(passed).toBe("At noon.");
-    fail({ answer: { status: 200, body: { output_text: "From memory." } } });
+    fail({ response: { status: 200, body: { output_text: "From memory." } } });
     expect(await ask()).toBeNull();
     expect(passed).toBe("At noon.");
   });
@@ -100,7 +100,7 @@ describe("a search before the answer", () => {
 
   test("fails with the last model's failure, or when there is none", async () => {
     fail(refusal(500, "down"));
-    fail({ answer: { status: 200, body: { output_text: "From memory." } } });
+    fail({ response: { status: 200, body: { output_text: "From memory." } } });
     await expect(search()).rejects.toThrow("方舟联网检索没有执行搜索或返回文本");
     const provider = { ...ark.provider, webSearchModelIds: [" "] };
     await expect(runArkWebSearch({ provider, messages })).rejects.toThrow("方舟联网检索模型未配置");

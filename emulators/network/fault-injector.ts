@@ -3,7 +3,7 @@ import type { FaultRule, ReceivedRequest, RequestMatch } from "./faults.ts";
 const keptRequests = 2_000;
 
 /** The faults in force and the requests received, for all hosts of one network. */
-export class FaultBook {
+export class FaultInjector {
   #rules: { readonly rule: FaultRule; left: number; readonly until: number }[] = [];
   #received: { -readonly [Field in keyof ReceivedRequest]: ReceivedRequest[Field] }[] = [];
 
@@ -28,19 +28,19 @@ export class FaultBook {
     this.#received = [];
   }
 
-  /** Notes the request and finds its fault, which is used up by one. `answered` notes the status later. */
+  /** Notes the request and finds its fault, which is used up by one. `noteStatus` completes the record. */
   receive(request: Omit<ReceivedRequest, "at" | "status">): {
     readonly request: ReceivedRequest;
     readonly fault: FaultRule | undefined;
-    readonly answered: (status: number) => void;
+    readonly noteStatus: (status: number) => void;
   } {
     const entry = { at: Date.now(), ...request, status: null as number | null };
     this.#received.push(entry);
     if (this.#received.length > keptRequests) this.#received.splice(0, keptRequests / 10);
-    const answered = (status: number): void => {
+    const noteStatus = (status: number): void => {
       entry.status = status;
     };
-    return { request: entry, fault: this.#take(entry), answered };
+    return { request: entry, fault: this.#take(entry), noteStatus };
   }
 
   received(match: RequestMatch = {}): readonly ReceivedRequest[] {

@@ -5,7 +5,7 @@ const longestRecord = 4_000;
 const keptRecords = 10_000;
 
 /** What the app has called, and what tests want to happen to its calls. */
-export class CallBook {
+export class CallLog {
   #calls: (CallHead & { readonly message: string })[] = [];
   #rules: { readonly rule: CallRule; left: number }[] = [];
 

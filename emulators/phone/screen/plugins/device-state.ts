@@ -1,25 +1,25 @@
 import { requiredText } from "../../bridge/plugin-calls.ts";
-import type { Insets, Surroundings } from "../../emulated-phone.ts";
-import type { PhoneHost } from "../phone-host.ts";
+import type { DeviceState, Insets } from "../../emulated-phone.ts";
+import type { PluginBridge } from "../plugin-bridge.ts";
 
-export interface PhoneSurroundings {
-  readonly now: Surroundings;
+export interface DeviceStateControls {
+  readonly now: DeviceState;
   setInsets(insets: Partial<Insets>): void;
   showKeyboard(height: number): void;
   hideKeyboard(): void;
 }
 
 /** Bars, rounded corners, keyboard and motor: what surrounds the page on a phone and has no place in a browser window. */
-export const installSurroundings = (host: PhoneHost, firstInsets: Partial<Insets>): PhoneSurroundings => {
-  const isAndroid = host.platform === "android";
+export const installDeviceState = (bridge: PluginBridge, firstInsets: Partial<Insets>): DeviceStateControls => {
+  const isAndroid = bridge.platform === "android";
   let insets: Insets = { top: 0, right: 0, bottom: 0, left: 0, ...firstInsets };
   let statusBar: string | null = null;
-  let navigationBar: Surroundings["navigationBar"] = null;
+  let navigationBar: DeviceState["navigationBar"] = null;
   let keyboard: string | null = null;
   const leases = new Set<string>();
 
   const applyInsets = (): void => {
-    if (!isAndroid) host.events.notify("SafeAreaBridge", "insetsChanged", insets);
+    if (!isAndroid) bridge.events.notify("SafeAreaBridge", "insetsChanged", insets);
     for (const [side, pixels] of isAndroid ? Object.entries(insets) : []) {
       document.documentElement.style.setProperty(`--safe-area-inset-${side}`, `${Math.trunc(pixels)}px`);
     }
@@ -29,28 +29,28 @@ export const installSurroundings = (host: PhoneHost, firstInsets: Partial<Insets
   const keyboardEvent = (name: string, detail = {}): void =>
     void window.dispatchEvent(Object.assign(new Event(name), detail));
 
-  host.addPlugin("StatusBar", {
+  bridge.addPlugin("StatusBar", {
     setStyle: (options) => {
       statusBar = requiredText(options, "style", "Style must be provided");
     },
   });
-  host.addPlugin("Keyboard", {
+  bridge.addPlugin("Keyboard", {
     setStyle: (options) => {
       keyboard = requiredText(options, "style", "Style must be provided");
     },
   });
-  host.addPlugin("Haptics", { impact: vibrate });
-  host.addPlugin("ThemeBridge", {
+  bridge.addPlugin("Haptics", { impact: vibrate });
+  bridge.addPlugin("ThemeBridge", {
     setTheme: ({ light }) => {
       navigationBar = light === true ? "light" : "dark";
     },
   });
-  host.addPlugin("SafeAreaBridge", { getInsets: () => insets });
-  host.addPlugin("ChatBackground", {
+  bridge.addPlugin("SafeAreaBridge", { getInsets: () => insets });
+  bridge.addPlugin("ChatBackground", {
     begin: (options) => void leases.add(requiredText(options, "id", "Missing id")),
     end: (options) => void leases.delete(requiredText(options, "id", "Missing id")),
   });
-  host.addPlugin("PushEnvironment", { getEnvironment: () => ({ environment: "development" }) });
+  bridge.addPlugin("PushEnvironment", { getEnvironment: () => ({ environment: "development" }) });
 
   return {
     get now() {

@@ -1,12 +1,12 @@
 import type { TokenSigner } from "../auth/signed-tokens.ts";
-import type { BackendPart, Caller } from "../backend-parts.ts";
+import type { Caller, RequestHandler } from "../backend-types.ts";
 import { folderListing, readListRequest } from "./folder-listing.ts";
 import type { ObjectPlace, ObjectStore } from "./object-store.ts";
 import { notFound, StorageFailure, storageErrorResponse } from "./storage-errors.ts";
 import { readUpload } from "./upload-body.ts";
 
-/** Answers requests below "/storage/v1": objects by path, lists, removal, and addresses that anyone may read for a while. */
-export const createStoragePart = (store: ObjectStore, signer: TokenSigner): BackendPart => {
+/** Handles requests below "/storage/v1": objects by path, lists, removal, and addresses that anyone may read for a while. */
+export const createStorageService = (store: ObjectStore, signer: TokenSigner): RequestHandler => {
   const send = async (caller: Caller | "anyone", place: ObjectPlace): Promise<Response> => {
     const { object, bytes } = await store.read(caller, place);
     const { mimetype, cacheControl, eTag } = object.metadata;
@@ -21,7 +21,7 @@ export const createStoragePart = (store: ObjectStore, signer: TokenSigner): Back
     });
   };
 
-  const answer: BackendPart = async (request, path, caller) => {
+  const respond: RequestHandler = async (request, path, caller) => {
     const { pathname, searchParams } = new URL(path, "http://storage");
     const [, action, rest = ""] = /^\/object(?:\/(authenticated|list|sign))?\/(.+)$/.exec(pathname) ?? [];
     const place = readPlace(rest);
@@ -67,7 +67,7 @@ export const createStoragePart = (store: ObjectStore, signer: TokenSigner): Back
 
   return async (request, path, caller) => {
     try {
-      return await answer(request, path, caller);
+      return await respond(request, path, caller);
     } catch (error) {
       return storageErrorResponse(error);
     }

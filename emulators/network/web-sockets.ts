@@ -2,11 +2,11 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { EmulatedHost, WebSocketPeer } from "./emulated-host.ts";
-import type { FaultBook } from "./fault-book.ts";
+import type { FaultInjector } from "./fault-injector.ts";
 import type { FaultRule } from "./faults.ts";
 import { describeRequest, pause } from "./in-process-network.ts";
 
-export interface SocketDoor {
+export interface WebSockets {
   /** Leads a web socket to its host, with the faults that are due. */
   open(host: EmulatedHost, request: Request, upgrade: Upgrade): Promise<void>;
   close(): void;
@@ -18,10 +18,10 @@ interface Upgrade {
   readonly head: Buffer;
 }
 
-export const createSocketDoor = (faults: FaultBook): SocketDoor => {
+export const createWebSockets = (faults: FaultInjector): WebSockets => {
   const server = new WebSocketServer({ noServer: true });
   const connections = new Set<Duplex>();
-  const open: SocketDoor["open"] = async (host, request, { incoming, socket, head }) => {
+  const open: WebSockets["open"] = async (host, request, { incoming, socket, head }) => {
     const closed = new AbortController();
     connections.add(socket);
     socket.on("error", () => socket.destroy());
@@ -29,16 +29,16 @@ export const createSocketDoor = (faults: FaultBook): SocketDoor => {
       connections.delete(socket);
       closed.abort();
     });
-    const { request: received, fault, answered } = faults.receive(describeRequest(host, request, null));
+    const { request: received, fault, noteStatus } = faults.receive(describeRequest(host, request, null));
     if (fault?.delayMs) await pause(fault.delayMs, closed.signal);
     if (fault?.drop) return void socket.destroy();
-    if (fault?.answer) {
-      answered(fault.answer.status);
-      return void socket.end(refusal(fault.answer.status));
+    if (fault?.response) {
+      noteStatus(fault.response.status);
+      return void socket.end(refusal(fault.response.status));
     }
     await fault?.before?.(received);
     server.handleUpgrade(incoming, socket, head, (client) => {
-      answered(101);
+      noteStatus(101);
       host.openSocket?.(peerOf(client, fault, closed.signal), request);
     });
   };

@@ -1,6 +1,5 @@
 import { nextTask } from "#engine/shared/async.ts";
 import {
-  answerText,
   type CallHead,
   failureText,
   type PhonePlatform,
@@ -8,19 +7,20 @@ import {
   PluginFailure,
   type PluginMethods,
   type PluginOptions,
+  resultText,
   type SystemService,
 } from "../bridge/plugin-calls.ts";
 import type { CallRule } from "../emulated-phone.ts";
-import { CallBook } from "./call-book.ts";
+import { CallLog } from "./call-log.ts";
 import { PluginEvents } from "./plugin-events.ts";
 
 /**
- * Stands where the public bridge script expects the native side. Plugins that need the browser answer here, all others
+ * Stands where the public bridge script expects the native side. Plugins that need the browser run here, all others
  * on the server.
  */
-export class PhoneHost {
+export class PluginBridge {
   readonly platform: PhonePlatform;
-  readonly book = new CallBook();
+  readonly log = new CallLog();
   readonly events = new PluginEvents((message) => this.#deliver(message));
   /** Leads a call to the server. */
   sendNative: (message: string) => void = () => undefined;
@@ -34,7 +34,7 @@ export class PhoneHost {
     this.#isOnline = isOnline;
   }
 
-  /** Adds a plugin, or those of its methods that answer in the page. */
+  /** Adds a plugin, or those of its methods that run in the page. */
   addPlugin(name: string, methods: PluginMethods): void {
     this.#plugins.set(name, methods);
   }
@@ -49,13 +49,13 @@ export class PhoneHost {
     const head = readHead(message);
     // The bridge script of an iPhone copies the page's console here.
     if (!head || head.pluginId === "Console") return;
-    this.book.record(head, message);
-    const rule = this.book.takeRule(head);
+    this.log.record(head, message);
+    const rule = this.log.takeRule(head);
     if (rule) void this.#underRule(rule, head, message);
     else this.#run(head, message);
   }
 
-  /** An answer or an event from the server. */
+  /** A result or an event from the server. */
   receiveNative(message: string): void {
     if (!message.startsWith('{"pluginId"')) return void this.#deliver(message);
     const { pluginId, eventName, data }: PluginEvent = JSON.parse(message);
@@ -67,8 +67,8 @@ export class PhoneHost {
   async #underRule({ delayMs, hang, fail, ...rule }: CallRule, head: CallHead, message: string): Promise<void> {
     if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
     if (hang) return;
-    if (fail) await this.#answer(head, () => Promise.reject(new PluginFailure(fail.message, fail.code, fail.data)), {});
-    else if ("answer" in rule) await this.#answer(head, () => rule.answer, {});
+    if (fail) await this.#settle(head, () => Promise.reject(new PluginFailure(fail.message, fail.code, fail.data)), {});
+    else if ("result" in rule) await this.#settle(head, () => rule.result, {});
     else this.#run(head, message);
   }
 
@@ -77,8 +77,8 @@ export class PhoneHost {
     const method = this.#plugins.get(pluginId)?.[methodName];
     if (methodName === "addListener") this.events.add(head, JSON.parse(message).options.eventName);
     else if (methodName === "removeListener") this.events.remove(JSON.parse(message).options.callbackId);
-    else if (method) void this.#answer(head, method, JSON.parse(message).options);
-    else if (pluginId === "CapacitorHttp" && !this.#isOnline()) void this.#answer(head, this.#failOffline, {});
+    else if (method) void this.#settle(head, method, JSON.parse(message).options);
+    else if (pluginId === "CapacitorHttp" && !this.#isOnline()) void this.#settle(head, this.#failOffline, {});
     else this.sendNative(message);
   }
 
@@ -89,11 +89,11 @@ export class PhoneHost {
     throw new PluginFailure("Unable to resolve host: No address associated with hostname", "UnknownHostException");
   };
 
-  /** As on a phone, an answer never comes before the caller's next step. */
-  async #answer(head: CallHead, method: PluginMethods[string], options: PluginOptions): Promise<void> {
+  /** As on a phone, a result never comes before the caller's next step. */
+  async #settle(head: CallHead, method: PluginMethods[string], options: PluginOptions): Promise<void> {
     await nextTask();
     try {
-      this.#deliver(answerText(head, await method(options)));
+      this.#deliver(resultText(head, await method(options)));
     } catch (error) {
       this.#deliver(failureText(head, error));
     }
@@ -112,6 +112,6 @@ const readHead = (message: string): CallHead | null => {
 
 declare global {
   interface Window {
-    Capacitor?: { fromNative?: (answer: unknown) => void } & Readonly<Record<string, unknown>>;
+    Capacitor?: { fromNative?: (result: unknown) => void } & Readonly<Record<string, unknown>>;
   }
 }

@@ -1,13 +1,13 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { buffer } from "node:stream/consumers";
 import type { PhoneNetwork } from "../native/http/phone-network.ts";
-import { comesFromPage } from "./own-page.ts";
+import { comesFromPage } from "./request-origin.ts";
 
 /**
- * Answers a GET of the app's page that the bridge script has turned into a request for the phone itself, with the real
- * target in the parameter "u". A failure breaks the connection: the page then sees a network error and no answer.
+ * Sends a GET of the app's page that the bridge script has turned into a request for the phone itself, with the real
+ * target in the parameter "u". A failure breaks the connection: the page then sees a network error and no response.
  */
-export const createNativeDoor =
+export const createNativeHttp =
   (network: PhoneNetwork, pageOrigin: string) =>
   async (incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> => {
     const isNavigation = incoming.headers["sec-fetch-mode"] === "navigate";

@@ -23,7 +23,7 @@ export interface Database {
 }
 
 /**
- * Answers the requests below one prefix ("/rest/v1", "/auth/v1", …). `path` is what follows the prefix, with the query.
+ * Handles the requests below one prefix ("/rest/v1", "/auth/v1", …). `path` is what follows the prefix, with the query.
  * The caller is null when the bearer token is missing, expired or not ours.
  */
-export type BackendPart = (request: Request, path: string, caller: Caller | null) => Promise<Response>;
+export type RequestHandler = (request: Request, path: string, caller: Caller | null) => Promise<Response>;

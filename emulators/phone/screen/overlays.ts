@@ -2,12 +2,12 @@ import { pickLanguage } from "#engine/language/language-store.ts";
 import { chooseLanguage, languageKey } from "#engine/shared/language-choice.ts";
 
 /** What the phone itself draws over the app: few, quiet things, out of reach of the page's styles. */
-export interface Surface {
-  /** Covers the app, until pressed where there is something to press. Answers a function that uncovers it. */
+export interface Overlays {
+  /** Covers the app, until pressed where there is something to press. Returns a function that uncovers it. */
   cover(notice: Notice): () => void;
   /** A question at the bottom. */
   ask(question: Question): void;
-  /** A notification at the top. It leaves by itself, or by the function answered. */
+  /** A notification at the top. It leaves by itself, or by the returned function. */
   banner(notice: Notice): () => void;
 }
 
@@ -31,7 +31,7 @@ export const phoneText = (chinese: string, english: string): string =>
 
 const bannerMs = 6_000;
 
-export const createSurface = (): Surface => {
+export const createOverlays = (): Overlays => {
   const host = document.createElement("emulated-phone");
   const root = host.attachShadow({ mode: "open" });
   const style = document.createElement("style");

@@ -10,11 +10,11 @@ import type { PushMessage } from "../emulated-phone.ts";
 import type { PhoneNetwork } from "../native/http/phone-network.ts";
 import { createNativePhone, type NativePhone } from "../native/native-phone.ts";
 import { storedPushToken } from "../native/push-tokens.ts";
-import { comesFromPage } from "./own-page.ts";
+import { comesFromPage } from "./request-origin.ts";
 import { fileBelow } from "./send-file.ts";
 
-export interface PhoneShelf {
-  /** Takes a call of the page, or hands it an answer, that is too long for its socket. */
+export interface PhoneRegistry {
+  /** Takes a call of the page, or returns a result to it, that is too long for its socket. */
   carryLongText(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void>;
   /** The saved file that an address of the viewer names. */
   fileAt(path: string): string | null;
@@ -22,7 +22,7 @@ export interface PhoneShelf {
   close(): void;
 }
 
-interface ShelfParts {
+interface RegistryParts {
   readonly server: Server;
   readonly folder: string;
   readonly network: PhoneNetwork;
@@ -31,12 +31,12 @@ interface ShelfParts {
 
 interface Phone {
   readonly native: NativePhone;
-  readonly longAnswers: Map<string, string>;
+  readonly longResults: Map<string, string>;
   socket: WebSocket | null;
 }
 
 /** All phones of this server. Each is shown by one page at a time, and lives on between two of them. */
-export const createPhoneShelf = ({ server, folder, network, pageOrigin }: ShelfParts): PhoneShelf => {
+export const createPhoneRegistry = ({ server, folder, network, pageOrigin }: RegistryParts): PhoneRegistry => {
   const phones = new Map<string, Phone>();
   const sockets = new WebSocketServer({ noServer: true });
 
@@ -51,7 +51,7 @@ export const createPhoneShelf = ({ server, folder, network, pageOrigin }: ShelfP
     if (known) return known;
     const viewerUrl = `${pageOrigin.replace("localhost", "files.localhost")}/${name}`;
     const native = createNativePhone({ folder: join(folder, name), platform, network, viewerUrl });
-    const phone = { native, longAnswers: new Map(), socket: null };
+    const phone = { native, longResults: new Map(), socket: null };
     phones.set(name, phone);
     return phone;
   };
@@ -63,11 +63,11 @@ export const createPhoneShelf = ({ server, folder, network, pageOrigin }: ShelfP
   const show = (phone: Phone, socket: WebSocket): void => {
     phone.socket?.close(takenOverCode, "The phone is shown elsewhere");
     phone.socket = socket;
-    phone.longAnswers.clear();
+    phone.longResults.clear();
     phone.native.send = (message) => {
       if (message.length < longText) return socket.send(message);
       const id = randomUUID();
-      phone.longAnswers.set(id, message);
+      phone.longResults.set(id, message);
       socket.send(id);
     };
     socket.on("message", (message) => run(phone, String(message)));
@@ -81,7 +81,7 @@ export const createPhoneShelf = ({ server, folder, network, pageOrigin }: ShelfP
     if (isShared && isOfTools && /^\/(?:\?|$)/.test(incoming.url ?? "")) return;
     const phone = phoneOf(incoming);
     if (phone) sockets.handleUpgrade(incoming, socket, head, (page) => show(phone, page));
-    // A browser opens one socket to a place after the other: one left without an answer would hold up the phone's.
+    // A browser opens one socket to a place after the other: one left without a response would hold up the phone's.
     else socket.destroy();
   });
 
@@ -95,9 +95,9 @@ export const createPhoneShelf = ({ server, folder, network, pageOrigin }: ShelfP
         if (call !== null) run(phone, call);
         return void outgoing.end();
       }
-      const id = new URLSearchParams(incoming.url?.split("?")[1]).get("answer") ?? "";
-      outgoing.end(phone.longAnswers.get(id));
-      phone.longAnswers.delete(id);
+      const id = new URLSearchParams(incoming.url?.split("?")[1]).get("result") ?? "";
+      outgoing.end(phone.longResults.get(id));
+      phone.longResults.delete(id);
     },
     fileAt: (path) => {
       const [, name = "", ...rest] = path.split("/");

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 
 /** Replaces a file as a whole: whoever reads it, after a crash too, finds the old content or the new. For its owner alone. */
-export const writeSafely = (file: string, content: string | Uint8Array): void => {
+export const writeAtomically = (file: string, content: string | Uint8Array): void => {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   const draft = `${file}.new`;
   writeFileSync(draft, content, { mode: 0o600 });
@@ -10,7 +10,7 @@ export const writeSafely = (file: string, content: string | Uint8Array): void =>
 };
 
 /** The file's text; null when there is none. */
-export const readIfThere = (file: string): string | null => {
+export const readIfExists = (file: string): string | null => {
   try {
     return readFileSync(file, "utf8");
   } catch (error) {

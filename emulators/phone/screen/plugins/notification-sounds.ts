@@ -1,4 +1,4 @@
-import type { PhoneHost } from "../phone-host.ts";
+import type { PluginBridge } from "../plugin-bridge.ts";
 
 const tones: Readonly<Record<string, readonly number[]>> = {
   done: [660, 880],
@@ -10,9 +10,9 @@ const tones: Readonly<Record<string, readonly number[]>> = {
 const toneSeconds = 0.12;
 
 /** An iPhone plays the app's notice sounds itself. */
-export const installNoticeSounds = (host: PhoneHost): void => {
+export const installNotificationSounds = (bridge: PluginBridge): void => {
   let context: AudioContext | null = null;
-  host.addPlugin("NotificationSoundBridge", {
+  bridge.addPlugin("NotificationSoundBridge", {
     play: ({ kind, volume }) => {
       // A browser plays nothing before the first touch, and complains.
       if (!navigator.userActivation?.hasBeenActive) return;

@@ -4,7 +4,7 @@ export interface Person {
 }
 
 /** Somebody who has no account yet. */
-export const makeUpPerson = (taken: ReadonlySet<string>): Person => {
+export const newSamplePerson = (taken: ReadonlySet<string>): Person => {
   const free = names.map(personNamed).filter(({ email }) => !taken.has(email));
   const chosen = free[Math.floor(Math.random() * free.length)];
   if (chosen) return chosen;

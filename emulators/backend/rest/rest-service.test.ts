@@ -4,7 +4,7 @@ import { type RestServer, serveRest } from "../testing/rest-server.ts";
 let server: RestServer;
 beforeAll(async () => {
   server = await serveRest();
-}, 60_000);
+});
 afterAll(() => server.close());
 
 const card = (id: string, fields: object = {}) => ({

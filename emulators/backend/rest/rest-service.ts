@@ -1,8 +1,8 @@
-import type { BackendPart, Caller, Database, Sql } from "../backend-parts.ts";
+import type { Caller, Database, RequestHandler, Sql } from "../backend-types.ts";
 import { type Catalogue, readCatalogue, type Table } from "./catalogue.ts";
 import { functionCall } from "./function-calls.ts";
 import { parseRows } from "./request-bodies.ts";
-import { errorAnswer, RestError, unauthorized } from "./rest-errors.ts";
+import { errorResponse, RestError, unauthorized } from "./rest-errors.ts";
 import {
   countRows,
   deleteRows,
@@ -14,10 +14,10 @@ import {
 } from "./row-statements.ts";
 
 /** The database over HTTP as a hosted project offers it: "/<table>?<conditions>" for rows, "/rpc/<name>" for functions. */
-export const createRest = (database: Database): BackendPart => {
+export const createRestService = (database: Database): RequestHandler => {
   let catalogue: Promise<Catalogue> | undefined;
 
-  const answer = async (request: Request, path: string, caller: Caller): Promise<Response> => {
+  const respond = async (request: Request, path: string, caller: Caller): Promise<Response> => {
     const { pathname, searchParams: query } = new URL(path, "http://localhost");
     const [, isFunction, name = ""] = /^\/(rpc\/)?(.*)$/.exec(pathname) ?? [];
     refuseOtherSchemas(request);
@@ -44,9 +44,9 @@ export const createRest = (database: Database): BackendPart => {
   return async (request, path, caller) => {
     if (!caller) return unauthorized();
     try {
-      return await answer(request, path, caller);
+      return await respond(request, path, caller);
     } catch (error) {
-      return errorAnswer(error, caller);
+      return errorResponse(error, caller);
     }
   };
 };
@@ -57,7 +57,7 @@ const refuseOtherSchemas = ({ headers }: Request): void => {
   if (schema !== "public") throw new RestError(406, "PGRST106", `Invalid schema: ${schema}`);
 };
 
-/** How the client wants its answer, by its headers. */
+/** How the client wants its response, by its headers. */
 interface Wishes {
   /** One object in place of a list; anything but one row is then an error, and a write is taken back. */
   readonly single: boolean;
@@ -136,7 +136,7 @@ const writeRows = async (
 /** The database writes the JSON itself: its numbers and times then have the form that clients know. */
 const listed = async (sql: Sql, { text, values }: Statement, { single }: Wishes) => {
   const { rows } = await sql.query<{ body: string; count: number }>(
-    `with answer as (${text}) select coalesce(json_agg(answer), '[]')::text as body, count(*)::int as count from answer`,
+    `with found_rows as (${text}) select coalesce(json_agg(found_rows), '[]')::text as body, count(*)::int as count from found_rows`,
     values,
   );
   const { body, count } = rows[0] ?? { body: "[]", count: 0 };

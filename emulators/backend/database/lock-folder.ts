@@ -7,8 +7,8 @@ export class FolderInUseError extends Error {
   }
 }
 
-/** Keeps other processes off the folder until the answer is called, or this process has ended in any way. */
-export const claimFolder = (folder: string): (() => void) => {
+/** Keeps other processes off the folder until the returned function is called, or this process has ended in any way. */
+export const lockFolder = (folder: string): (() => void) => {
   mkdirSync(folder, { recursive: true });
   const file = join(folder, "running.pid");
   for (;;) {

@@ -4,7 +4,7 @@ import { type Account, type RestServer, serveRest } from "../testing/rest-server
 let server: RestServer;
 beforeAll(async () => {
   server = await serveRest();
-}, 60_000);
+});
 afterAll(() => server.close());
 
 const device = "d0000000-0000-4000-8000-000000000001";
