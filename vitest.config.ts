@@ -1,5 +1,8 @@
 import { defineConfig } from "vitest/config";
 
+/** These limits only end what hangs. No test may fail because the machine is slow, so none sets a lower one. */
+const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } };
+
 /** Unit tests stand beside the files they test; whole-app tests in a real browser stand in tests/. */
 export default defineConfig({
   envPrefix: "MOSSFERRY_",
@@ -7,17 +10,16 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: "unit", include: ["{engine,ui,page,emulators,tools}/**/*.test.{ts,tsx}"] },
+        test: {
+          name: "unit",
+          include: ["{engine,ui,page,emulators,tools}/**/*.test.{ts,tsx}"],
+          setupFiles: "tests/patient-waits.ts",
+          ...limits,
+        },
       },
       {
         extends: true,
-        test: {
-          name: "app",
-          include: ["tests/**/*.test.ts"],
-          testTimeout: 60_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 20_000 } },
-        },
+        test: { name: "app", include: ["tests/**/*.test.ts"], globalSetup: "tests/built-page.ts", ...limits },
       },
     ],
   },

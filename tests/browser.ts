@@ -2,8 +2,12 @@ import { type Browser, chromium } from "playwright-core";
 import { findChromium } from "../tools/find-chromium.ts";
 
 /** A Chromium of this machine, without a window. */
-export const launchBrowser = (): Promise<Browser> => {
+export const launchBrowser = async (): Promise<Browser> => {
   const executablePath = findChromium();
   if (!executablePath) throw new Error('No Chromium found. "npm test" installs one.');
-  return chromium.launch({ executablePath, args: process.getuid?.() === 0 ? ["--no-sandbox"] : [] });
+  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const browser = await chromium.launch({ executablePath, args, timeout: 120_000 });
+  // On a busy machine everything takes its time.
+  browser.on("context", (context) => context.setDefaultTimeout(120_000));
+  return browser;
 };

@@ -4,7 +4,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type axe from "axe-core";
 import type { Page } from "playwright-core";
-import { build } from "vite";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
 import { createModelHost } from "#emulators/models/model-host.ts";
 import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
@@ -14,6 +13,7 @@ import type { PickedAttachment } from "#engine/context/attachments/attachment-st
 import type { SendRequest } from "#engine/host/api/data/node-api.ts";
 import type { NodeDeltaEvent } from "#engine/shared/event-hub.ts";
 import { launchBrowser } from "./browser.ts";
+import { builtPage } from "./built-page.ts";
 
 /** The built app with everything around it, on as many phones as a test wants. */
 export interface World {
@@ -43,10 +43,7 @@ const pace = { firstMs: 20, searchMs: 20, charactersPerSecond: 1_000 };
 
 export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise<World> => {
   const folder = await mkdtemp(join(tmpdir(), "mossferry-app-"));
-  const page = { folder: join(folder, "page") };
-  // The test runner's own value would build the slow forms that libraries have for their developers.
-  process.env.NODE_ENV = "production";
-  await build({ logLevel: "warn", build: { outDir: page.folder } });
+  const page = { folder: await builtPage(join(folder, "page")) };
   const backend = await createBackend({ pace });
   const network = await serveNetwork([backend, createModelHost({ pace, standsInForVendors: true }), ...otherHosts]);
   const phones = join(folder, "phones");

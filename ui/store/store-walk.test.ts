@@ -30,35 +30,29 @@ const note = sampleNode({ id: "note", canvasId: "sea", parentId: "tides", provid
  * the display, another device adds cards, and every call is worked on and answered whenever chance has it. On every other
  * walk cards are deleted too, here and there.
  */
-test.each(seeds)(
-  "no order of answers loses, doubles or shortens a card (walk %i)",
-  { timeout: 60_000 },
-  async (seed) => {
-    const engine = await openHeldEngine({ ...twoCanvases, nodes: [...twoCanvases.nodes, note] });
-    await init();
-    const walk = new Walk(engine, seededRandom(seed), seed % 2 === 0);
-    onTestFinished(appStore.subscribe((state, previous) => walk.check(state, previous)));
-    engine.calls.hold();
-    engine.events.holding = true;
-    for (let step = 0; step < 500; step += 1) await walk.step();
-    await walk.comeToRest();
-    expect(walk.faults).toEqual([]);
+test.each(seeds)("no order of answers loses, doubles or shortens a card (walk %i)", async (seed) => {
+  const engine = await openHeldEngine({ ...twoCanvases, nodes: [...twoCanvases.nodes, note] });
+  await init();
+  const walk = new Walk(engine, seededRandom(seed), seed % 2 === 0);
+  onTestFinished(appStore.subscribe((state, previous) => walk.check(state, previous)));
+  engine.calls.hold();
+  engine.events.holding = true;
+  for (let step = 0; step < 500; step += 1) await walk.step();
+  await walk.comeToRest();
+  expect(walk.faults).toEqual([]);
 
-    const { nodes, currentCanvasId, canvases, banner, unreadNodeCanvasIds, ...rest } = appStore.getState();
-    const { repository } = engine;
-    expect([...rest.stoppingNodeIds, ...rest.pendingNodeDeletes]).toEqual([]);
-    if (!walk.deletes) expect(banner).toBeNull();
-    // Deletions close canvases, and their undos open them.
-    if (walk.wantedCanvasId && !walk.deletes) expect(currentCanvasId).toBe(walk.wantedCanvasId);
-    expect(byId(nodes.values())).toEqual(byId(currentCanvasId ? await repository.getTree(currentCanvasId) : []));
-    expect(new Set(canvases.map(({ id }) => id))).toEqual(
-      new Set((await repository.listCanvases()).map(({ id }) => id)),
-    );
-    const { conversationReadReceipts } = await repository.getSettings();
-    const unread = completedUnreadNodeIds(await repository.getCompletionSummary(), conversationReadReceipts);
-    expect(walk.answeredIds.filter((id) => unread.has(id) && !unreadNodeCanvasIds.has(id))).toEqual([]);
-  },
-);
+  const { nodes, currentCanvasId, canvases, banner, unreadNodeCanvasIds, ...rest } = appStore.getState();
+  const { repository } = engine;
+  expect([...rest.stoppingNodeIds, ...rest.pendingNodeDeletes]).toEqual([]);
+  if (!walk.deletes) expect(banner).toBeNull();
+  // Deletions close canvases, and their undos open them.
+  if (walk.wantedCanvasId && !walk.deletes) expect(currentCanvasId).toBe(walk.wantedCanvasId);
+  expect(byId(nodes.values())).toEqual(byId(currentCanvasId ? await repository.getTree(currentCanvasId) : []));
+  expect(new Set(canvases.map(({ id }) => id))).toEqual(new Set((await repository.listCanvases()).map(({ id }) => id)));
+  const { conversationReadReceipts } = await repository.getSettings();
+  const unread = completedUnreadNodeIds(await repository.getCompletionSummary(), conversationReadReceipts);
+  expect(walk.answeredIds.filter((id) => unread.has(id) && !unreadNodeCanvasIds.has(id))).toEqual([]);
+});
 
 const byId = (cards: Iterable<Card>): object =>
   Object.fromEntries(

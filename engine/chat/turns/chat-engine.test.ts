@@ -24,15 +24,14 @@ afterEach(() => {
   network.faults.clear();
 });
 
-/** The first call of all loads the client library. */
-const patience = { interval: 1, timeout: 10_000 };
+const often = { interval: 1 };
 
 /** Sends a message and gives its card when the turn is over. */
 const ask = async ({ engine, repository, told }: TestChat, request: Partial<ChatSendRequest> = {}) => {
   const { nodeId } = await engine.send({ ...question, ...request });
   const isEnd = ([name, event]: ToldEvent): boolean =>
     /Done|Error/.test(name) && "nodeId" in event && event.nodeId === nodeId;
-  await vi.waitFor(() => expect(told.some(isEnd)).toBe(true), patience);
+  await vi.waitFor(() => expect(told.some(isEnd)).toBe(true), often);
   const card = await repository.getNode(nodeId);
   if (!card) throw new Error("The card is gone");
   return card;
@@ -55,7 +54,7 @@ test("a question travels to its model, and the answer to its card", async () => 
   expect(chat.told.find(([name]) => name === "nodeDone")).toEqual(["nodeDone", done]);
   expect(extractFromTurn.mock.calls).toEqual([[{ nodeId, userMessage: question.content, assistantMessage }]]);
   const named = ["canvasUpdated", expect.objectContaining({ title: expect.stringMatching(/tide/i) })];
-  await vi.waitFor(() => expect(chat.told.at(-1)).toEqual(named), patience);
+  await vi.waitFor(() => expect(chat.told.at(-1)).toEqual(named), often);
 
   const data = pngFile();
   const photo = { id: newId(), name: "buoy.png", mediaType: "image/png", kind: "image", size: data.length } as const;

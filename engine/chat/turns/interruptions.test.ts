@@ -10,9 +10,6 @@ import type { ChatServices } from "./chat-services.ts";
 import { openChat, question, type TestChat, type ToldEvent } from "./testing/open-chat.ts";
 import { installTestPage } from "./testing/test-page.ts";
 
-// Each test runs some hundred turns.
-vi.setConfig({ testTimeout: 60_000 });
-
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => undefined);

@@ -20,7 +20,7 @@ beforeAll(async () => {
   world = await openWorld();
   world.network.faults.add({ match: { host: "backend" }, delayMs: 3 });
   vi.spyOn(console, "warn").mockReturnValue();
-}, 60_000);
+});
 afterAll(() => world.network.close());
 afterEach(() => {
   phone.remove();
@@ -38,7 +38,7 @@ const activeUserId = async (): Promise<string> => {
  * opened, the secure storage fails, and the app is closed at any moment. All that is written names its author, and so
  * tells when it turns up with somebody else.
  */
-test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", { timeout: 60_000 }, async (seed) => {
+test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", async (seed) => {
   const random = seededRandom(seed);
   const chance = (share: number): boolean => random() < share;
   const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)] as Item;

@@ -6,15 +6,13 @@ import { lastAccountKey } from "#engine/store/storage/account-storage.ts";
 import { openWorld, type Person, type World } from "../testing/open-world.ts";
 import { TestPhone } from "./testing/test-phone.ts";
 
-vi.setConfig({ testTimeout: 30_000 });
-
 let world: World;
 let phone: TestPhone;
 let anna: Person;
 let ben: Person;
 beforeAll(async () => {
   world = await openWorld();
-}, 60_000);
+});
 afterAll(() => world.network.close());
 beforeEach(async () => {
   phone = new TestPhone(world);
@@ -28,9 +26,6 @@ afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
-
-/** The first answer of all loads the libraries that talk with models. */
-const soon = { timeout: 10_000 };
 
 const titles = async (): Promise<readonly string[]> => (await api.canvas.list()).map(({ title }) => title);
 
@@ -103,10 +98,7 @@ test("whoever signs out and in again hears of finished answers as before, in the
   setLanguage("en");
   phone.setActive(false);
   await ask();
-  await vi.waitFor(
-    () => expect([...phone.notifications.values()]).toMatchObject([{ title: "Mossferry · New reply" }]),
-    soon,
-  );
+  await vi.waitFor(() => expect([...phone.notifications.values()]).toMatchObject([{ title: "Mossferry · New reply" }]));
 });
 
 test("an answer goes on while another account is on screen, and can be opened from there", async () => {
@@ -123,7 +115,7 @@ test("an answer goes on while another account is on screen, and can be opened fr
     const toasts = await api.notifications.listAccounts();
     expect(toasts).toMatchObject([{ nodeId, accountId: ben.id, kind: "done" }]);
     return toasts;
-  }, soon);
+  });
   await api.notifications.actOnAccount(ben.id, toast?.id ?? "", true);
   expect(await whoIsSignedIn()).toEqual(["Anna", "Ben*"]);
   const opened = await new Promise((resolve) => api.notifications.onOpen(resolve));
@@ -221,7 +213,7 @@ test.each([3, 4])("a session that a start fails to read %i times is not taken fo
   );
   await phone.start();
   phone.setActive(true);
-  await vi.waitFor(async () => expect(await titles()).toEqual(["Ben's"]), soon);
+  await vi.waitFor(async () => expect(await titles()).toEqual(["Ben's"]));
   await api.auth.switchAccount(anna.id);
   expect([await whoIsSignedIn(), await titles()]).toEqual([["Anna*", "Ben"], []]);
 });

@@ -6,7 +6,7 @@ import { clearStaleRemoteTombstones, pushPendingTombstones } from "./push-deleti
 let cloud: Cloud;
 beforeAll(async () => {
   cloud = await openCloud();
-}, 60_000);
+});
 afterAll(() => cloud.network.close());
 beforeEach(() => cloud.network.faults.clear());
 

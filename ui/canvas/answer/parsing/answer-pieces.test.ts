@@ -102,7 +102,7 @@ test("a text read in pieces comes out as if parsed whole", () => {
     }),
     { numRuns: 400, seed: 1 },
   );
-}, 60_000);
+});
 
 test("so does a text that grows or is rewritten, at every moment and however far its reading had come", () => {
   const moment = fc.record({ share: fc.nat(100), finishes: fc.boolean() });
@@ -119,7 +119,7 @@ test("so does a text that grows or is rewritten, at every moment and however far
     }),
     { numRuns: 150, seed: 1 },
   );
-}, 60_000);
+});
 
 test.each([
   ["paragraphs", "", "Some words with $x^2$ in them.\n\n"],

@@ -11,7 +11,7 @@ afterEach(cleanup);
 
 const typeset = async (text: string): Promise<HTMLElement> => {
   const { container } = render(<TypesetAnswer text={text} growing={false} cardPreview={false} />);
-  await waitFor(() => expect(container.querySelector(".markdown-unread")).toBeNull(), { timeout: 20_000 });
+  await waitFor(() => expect(container.querySelector(".markdown-unread")).toBeNull());
   return container;
 };
 
@@ -138,7 +138,7 @@ test("an answer that grows keeps the elements it has, and its first link finds t
   for (let end = 100; end < text.length + 100; end += 100) {
     rerender(<TypesetAnswer text={text.slice(0, end)} growing={end < text.length} cardPreview={false} />);
   }
-  await waitFor(() => expect(textsOf(container, "a")).toEqual(["the tables"]), { timeout: 20_000 });
+  await waitFor(() => expect(textsOf(container, "a")).toEqual(["the tables"]));
   expect(container.querySelectorAll("ol > li")).toHaveLength(100);
   expect(container.querySelectorAll("ol")).toHaveLength(1);
   expect(container.querySelector("li")).toBe(firstItem);
