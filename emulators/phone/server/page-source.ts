@@ -16,15 +16,22 @@ export interface PageSource {
 
 const project = fileURLToPath(new URL("../../..", import.meta.url));
 
+/**
+ * What the page is made of. Nothing else of the project may be served: it holds the phones' keychains, and any program on
+ * this machine can ask.
+ */
+const served = ["page", "engine", "ui", "node_modules"].map((name) => join(project, name));
+
 /** The page as it is being written: changes appear at once. */
-export const developmentPage = async (server: Server, folder = join(project, "page")): Promise<PageSource> => {
+export const developmentPage = async (server: Server): Promise<PageSource> => {
+  const folder = join(project, "page");
   const vite = await createServer({
     configFile: join(project, "vite.config.ts"),
     // Tests run in another environment, and would throw away what a running page has prepared.
     cacheDir: join(project, "node_modules/.vite", process.env.NODE_ENV ?? "development"),
     root: folder,
     appType: "custom",
-    server: { middlewareMode: true, hmr: { server }, fs: { allow: [project, folder] } },
+    server: { middlewareMode: true, hmr: { server }, fs: { allow: served } },
   });
   return {
     document: async (url) => await vite.transformIndexHtml(url, await readFile(join(folder, "index.html"), "utf8")),
