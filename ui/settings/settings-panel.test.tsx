@@ -23,7 +23,7 @@ beforeEach(async () => {
 afterEach(cleanup);
 
 const field = (label: string | RegExp) => screen.getByLabelText<HTMLInputElement>(label);
-const editor = () => document.querySelector("dialog");
+const editor = () => document.querySelector<HTMLDialogElement>(".provider-editor");
 const button = (text: string, around: Element | null = editor()): HTMLButtonElement => {
   const found = [...(around ?? document).querySelectorAll("button")].find(({ textContent }) => textContent === text);
   if (!found) throw new Error(`No button says ${text}`);

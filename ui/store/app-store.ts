@@ -43,7 +43,8 @@ export const requestDetailAtTop = (nodeId: string): void =>
     detailTopRequest: { nodeId, requestId: (last?.requestId ?? 0) + 1 },
   }));
 
-export const openConfirm = (title: string, confirmLabel: string): Promise<boolean> =>
+/** Without a label the confirming button says "OK". */
+export const openConfirm = (title: string, confirmLabel = ""): Promise<boolean> =>
   new Promise((done) => ask({ kind: "confirm", title, confirmLabel, resolve: (answer) => done(answer === true) }));
 
 /** The text that was entered, or null when the question was turned down. */

@@ -1,6 +1,6 @@
 import { type PointerEvent, type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
-import { useEscape } from "#ui/shared/use-escape.ts";
-import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
+import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
+import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
 import { type Area, onViewportChange, safeAreaInset, visibleArea } from "#ui/shared/viewport.ts";
 import { placePopover } from "./popover-placement.ts";
 import "./help-popover.css";
@@ -59,7 +59,7 @@ interface NoteProps {
 const Note = ({ id, wrapper, icon, onClose, children }: NoteProps) => {
   const note = useRef<HTMLDivElement>(null);
   useOutsidePress([wrapper], onClose);
-  useEscape("over-panel", onClose);
+  useDismiss(true, onClose);
   // After every render: another text has another height.
   useLayoutEffect(() => (note.current && icon.current ? keepBeside(note.current, icon.current) : undefined));
   return (

@@ -1,9 +1,6 @@
-import { useId, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { useBackPress } from "#ui/shared/use-back-press.ts";
-import { useEscape } from "#ui/shared/use-escape.ts";
-import { StatusLine } from "../controls/status-line.tsx";
-import { TitleBar } from "../controls/title-bar.tsx";
+import { StatusLine } from "#ui/shared/controls/status-line.tsx";
+import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { ProviderFields } from "./provider-fields.tsx";
 import type { ProviderForm } from "./provider-form.ts";
 import { useProviderEditor } from "./use-provider-editor.ts";
@@ -12,38 +9,23 @@ import "./provider-editor.css";
 interface ProviderEditorProps {
   readonly firstForm: ProviderForm;
   /** Without an id when nothing was ever saved. */
-  readonly onClosed: (providerId: string | undefined) => void;
+  readonly onClose: (providerId: string | undefined) => void;
 }
 
 /** Makes or changes one of the user's own providers. */
-export const ProviderEditor = ({ firstForm, onClosed }: ProviderEditorProps) => {
+export const ProviderEditor = ({ firstForm, onClose }: ProviderEditorProps) => {
   const { t } = useLanguage();
-  const titleId = useId();
-  const dialog = useRef<HTMLDialogElement>(null);
   const { form, work, status, change, saveProviderForm } = useProviderEditor(firstForm);
-
-  // A test does not hold the user: all is saved by then, and a silent provider takes a minute.
-  const close = (): void => {
-    if (work !== "saving") dialog.current?.close();
-  };
-  useBackPress(true, close);
-  // The key itself: a second Escape closes a dialog even when its "cancel" is prevented.
-  useEscape("over-panel", close);
-  useLayoutEffect(() => dialog.current?.showModal(), []);
-
+  const close = (): void => onClose(form.id);
   return (
-    <dialog
-      ref={dialog}
+    <Dialog
       className="provider-editor"
-      aria-labelledby={titleId}
-      onCancel={(event) => work === "saving" && event.preventDefault()}
-      onClose={() => onClosed(form.id)}
+      level="settings"
+      title={form.id ? t("编辑 Provider", "Edit provider") : t("新增 Provider", "Add provider")}
+      // A test does not hold the user: all is saved by then, and a silent provider takes a minute.
+      locked={work === "saving"}
+      onClose={close}
     >
-      <TitleBar
-        id={titleId}
-        title={form.id ? t("编辑 Provider", "Edit provider") : t("新增 Provider", "Add provider")}
-        onClose={close}
-      />
       <ProviderFields form={form} change={change} />
       <div className="provider-editor-footer">
         {work && <span className="ferry-line" />}
@@ -70,6 +52,6 @@ export const ProviderEditor = ({ firstForm, onClosed }: ProviderEditorProps) => 
           </button>
         </div>
       </div>
-    </dialog>
+    </Dialog>
   );
 };

@@ -1,14 +1,15 @@
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { pickText } from "#engine/language/language-store.ts";
 import { translateSyncError } from "#engine/language/translate-agent-message.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { providerDisplayName } from "#engine/models/built-in/managed-providers.ts";
+import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import { StatusLine } from "#ui/shared/controls/status-line.tsx";
 import { orderProviders } from "#ui/shared/models/provider-order.ts";
 import { deleteProvider, refreshAllProviderModels } from "#ui/store/account/provider-actions.ts";
 import type { Provider } from "#ui/store/app-state.ts";
 import { appStore, openConfirm, useAppStore } from "#ui/store/app-store.ts";
-import { StatusLine } from "../controls/status-line.tsx";
 import { ProviderEditor } from "./provider-editor.tsx";
 import { makeProviderForm, makeProviderFormFromPreset, type ProviderForm } from "./provider-form.ts";
 import { providerProtocols } from "./provider-presets.ts";
@@ -27,8 +28,9 @@ export const ProviderSection = () => {
     setOpened(form);
   };
 
-  const returnFromEditor = (providerId: string | undefined): void => {
-    setOpened(null);
+  const closeEditor = (providerId: string | undefined): void => {
+    // At once: it gives the focus back as it goes.
+    flushSync(() => setOpened(null));
     // A new provider stands below all the built-in ones, where nobody would see that it has come.
     if (providerId) document.getElementById(editButtonId(providerId))?.focus();
   };
@@ -69,7 +71,7 @@ export const ProviderSection = () => {
           ))}
         </ul>
       )}
-      {opened && <ProviderEditor firstForm={opened} onClosed={returnFromEditor} />}
+      {opened && <ProviderEditor firstForm={opened} onClose={closeEditor} />}
     </>
   );
 };
@@ -124,7 +126,7 @@ const ProviderRow = ({ provider, onEdit }: { readonly provider: Provider; readon
 };
 
 const askToDelete = async ({ id, name }: Provider): Promise<void> => {
-  const question = pickText(`删除 Provider「${name}」?`, `Delete provider “${name}”?`);
+  const confirmed = await openConfirm(pickText(`删除 Provider「${name}」?`, `Delete provider “${name}”?`));
   // The row that stays tells of a failure.
-  if (await openConfirm(question, pickText("删除", "Delete"))) await deleteProvider(id).catch(() => undefined);
+  if (confirmed) await deleteProvider(id).catch(() => undefined);
 };

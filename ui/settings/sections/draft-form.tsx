@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { StatusLine } from "../controls/status-line.tsx";
+import { StatusLine } from "#ui/shared/controls/status-line.tsx";
 import type { SettingDraft } from "./use-setting-draft.ts";
 import "./draft-form.css";
 

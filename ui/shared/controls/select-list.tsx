@@ -1,9 +1,9 @@
 import { Fragment, type ReactNode, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
+import { useDismiss } from "../dismiss/use-dismiss.ts";
+import { useOutsidePress } from "../dismiss/use-outside-press.ts";
 import { afterTwoFrames } from "../frame-delay.ts";
 import { ActionIcon } from "../icons/action-icon.tsx";
-import { useBackPress } from "../use-back-press.ts";
-import { useOutsidePress } from "../use-outside-press.ts";
 import { onViewportChange, safeAreaInset, visibleArea } from "../viewport.ts";
 import type { SelectOption } from "./select-options.ts";
 import { type ListSurroundings, listWidth, placeList } from "./select-placement.ts";
@@ -28,7 +28,7 @@ export const SelectList = (props: SelectListProps) => {
   const listRef = useRef<HTMLDivElement>(null);
   const pointedAt = useRef<number | null>(null);
   useOutsidePress([triggerRef, listRef], onClose);
-  useBackPress(true, onClose);
+  useDismiss(true, onClose);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the number of options changes the height
   useLayoutEffect(() => {

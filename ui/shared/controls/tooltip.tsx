@@ -10,7 +10,7 @@ import {
   useState,
 } from "react";
 import { createPortal } from "react-dom";
-import { useOutsidePress } from "../use-outside-press.ts";
+import { useOutsidePress } from "../dismiss/use-outside-press.ts";
 import { createTooltipGestures } from "./tooltip-gestures.ts";
 import { placeTooltip } from "./tooltip-placement.ts";
 import "./tooltip.css";

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
-import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
 import { AccountAvatar } from "./account-avatar.tsx";
 import { AccountPopup } from "./account-popup.tsx";
 import { AllowancePanel } from "./allowance/allowance-panel.tsx";

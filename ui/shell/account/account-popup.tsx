@@ -1,10 +1,9 @@
 import { useEffect, useRef, useState } from "react";
 import { translateSyncError } from "#engine/language/translate-agent-message.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { ActionIconKind } from "#ui/shared/icons/action-icon-paths.ts";
-import { useBackPress } from "#ui/shared/use-back-press.ts";
-import { useEscape } from "#ui/shared/use-escape.ts";
 import { AccountRow } from "./account-row.tsx";
 import type { AccountActions } from "./use-account-actions.ts";
 import type { DeviceAccounts } from "./use-device-accounts.ts";
@@ -33,8 +32,7 @@ export const AccountPopup = ({ device, actions, syncing, onClose }: AccountPopup
   };
   useEffect(() => popup.current?.focus({ preventScroll: true }), []);
   const stepBack = actionsFor === null ? onClose : closeActions;
-  useBackPress(true, stepBack);
-  useEscape("over-panel", stepBack);
+  useDismiss(true, stepBack);
 
   return (
     <div

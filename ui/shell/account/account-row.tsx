@@ -1,9 +1,9 @@
 import { type PointerEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { AccountSummary } from "#engine/backend/session/session-manager.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
 import { exceedsPanSlop } from "#ui/shared/gestures/gesture-values.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
-import { useOutsidePress } from "#ui/shared/use-outside-press.ts";
 import { AccountAvatar } from "./account-avatar.tsx";
 
 interface AccountRowProps {

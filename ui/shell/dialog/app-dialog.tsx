@@ -1,9 +1,8 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { useBackPress } from "#ui/shared/use-back-press.ts";
+import { Modal } from "#ui/shared/dialog/modal.tsx";
 import type { AppDialogRequest } from "#ui/store/app-state.ts";
 import { closeDialog, useAppStore } from "#ui/store/app-store.ts";
-import { holdKeyboard } from "./hold-keyboard.ts";
 import "./app-dialog.css";
 
 /** Shows the confirmation or the prompt that stands in the store. */
@@ -14,82 +13,58 @@ export const AppDialog = () => {
 
 const Question = ({ request }: { readonly request: AppDialogRequest }) => {
   const { t } = useLanguage();
-  const [opener] = useState(document.activeElement);
-  const box = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLInputElement>(null);
   const cancelButton = useRef<HTMLButtonElement>(null);
   const confirmButton = useRef<HTMLButtonElement>(null);
-  // Selecting the text and letting go outside the box also ends in a click on the layer.
-  const pressedLayer = useRef(false);
-
-  const confirm = (): void => closeDialog(input.current?.value ?? true);
-  useBackPress(true, cancel);
 
   useLayoutEffect(() => {
     const field = input.current;
     // An Enter that was meant for something else must not delete anything.
-    const home = field ?? cancelButton.current;
-    if (!box.current || !home) return;
-    if (field && request.kind === "prompt") field.value = request.defaultValue;
-    const selecting = setTimeout(() => field?.select());
-    const release = holdKeyboard(box.current, home, {
-      onEscape: cancel,
-      onEnter: () => closeDialog(isFocused(cancelButton) ? null : (field?.value ?? isFocused(confirmButton))),
-    });
-    return () => {
-      clearTimeout(selecting);
-      release();
-    };
+    (field ?? cancelButton.current)?.focus({ preventScroll: true });
+    if (!field || request.kind !== "prompt") return undefined;
+    field.value = request.defaultValue;
+    const selecting = setTimeout(() => field.select());
+    return () => clearTimeout(selecting);
   }, [request]);
 
-  // Stands after the effect above, which must have let go of the focus by then.
-  useLayoutEffect(
-    () => () => {
-      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
-    },
-    [opener],
-  );
+  const answerEnter = (): void => {
+    if (isFocused(cancelButton)) cancel();
+    else closeDialog(input.current?.value ?? isFocused(confirmButton));
+  };
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: for keys there is Escape
-    <div
-      className="app-dialog-layer"
-      onPointerDown={({ target, currentTarget }) => {
-        pressedLayer.current = target === currentTarget;
-      }}
-      onMouseDown={(event) => {
-        // The focus stays in the box.
-        if (event.target === event.currentTarget) event.preventDefault();
-      }}
-      onClickCapture={(event) => {
-        // The second half of a double press on whatever asked. It must not answer, least of all with "OK".
-        if (event.detail > 1) event.stopPropagation();
-      }}
-      onClick={({ target, currentTarget }) => {
-        if (pressedLayer.current && target === currentTarget) cancel();
-      }}
+    <Modal
+      className="app-dialog"
+      level="question"
+      aria-labelledby={titleId}
+      initialFocus=".app-dialog-input, .app-dialog-actions > :first-child"
+      onEnter={answerEnter}
+      onClose={cancel}
     >
-      <div ref={box} className="app-dialog" role="dialog" aria-modal="true" aria-labelledby={titleId} tabIndex={-1}>
-        <h2 id={titleId}>{request.title}</h2>
-        {request.kind === "prompt" && (
-          <input
-            ref={input}
-            className="text-field app-dialog-input"
-            aria-labelledby={titleId}
-            autoComplete="off"
-            enterKeyHint="done"
-          />
-        )}
-        <div className="app-dialog-actions">
-          <button ref={cancelButton} type="button" className="button" onClick={cancel}>
-            {t("取消", "Cancel")}
-          </button>
-          <button ref={confirmButton} type="button" className="button button-ink" onClick={confirm}>
-            {(request.kind === "confirm" && request.confirmLabel) || t("确定", "OK")}
-          </button>
-        </div>
+      <h2 id={titleId}>{request.title}</h2>
+      {request.kind === "prompt" && (
+        <input
+          ref={input}
+          className="text-field app-dialog-input"
+          aria-labelledby={titleId}
+          autoComplete="off"
+          enterKeyHint="done"
+        />
+      )}
+      <div className="app-dialog-actions">
+        <button ref={cancelButton} type="button" className="button" onClick={cancel}>
+          {t("取消", "Cancel")}
+        </button>
+        <button
+          ref={confirmButton}
+          type="button"
+          className="button button-ink"
+          onClick={() => closeDialog(input.current?.value ?? true)}
+        >
+          {(request.kind === "confirm" && request.confirmLabel) || t("确定", "OK")}
+        </button>
       </div>
-    </div>
+    </Modal>
   );
 };
 

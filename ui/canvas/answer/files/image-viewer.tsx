@@ -1,7 +1,6 @@
-import { type SyntheticEvent, useEffectEvent, useLayoutEffect, useRef } from "react";
-import { createPortal } from "react-dom";
+import { useEffectEvent, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { useBackPress } from "#ui/shared/use-back-press.ts";
+import { Modal } from "#ui/shared/dialog/modal.tsx";
 import { followImageGestures } from "./image-gestures.ts";
 import "./image-viewer.css";
 
@@ -14,52 +13,23 @@ interface ImageViewerProps {
 /** A picture over the whole screen, to zoom and pan. A tap, Escape and the back button close it. */
 export const ImageViewer = ({ src, alt, onClose }: ImageViewerProps) => {
   const { t } = useLanguage();
-  const dialog = useRef<HTMLDialogElement>(null);
   const picture = useRef<HTMLImageElement>(null);
   const close = useEffectEvent(onClose);
-  useBackPress(true, onClose, "viewer");
 
   useLayoutEffect(() => {
-    const stage = dialog.current;
-    if (!stage || !picture.current) return undefined;
-    stage.showModal();
-    const stopFollowing = followImageGestures(stage, picture.current, () => close());
-    return () => {
-      stopFollowing();
-      // Closed while it is still in the page, a dialog gives the focus back by itself.
-      stage.close();
-    };
+    const stage = picture.current?.parentElement;
+    return stage && picture.current ? followImageGestures(stage, picture.current, () => close()) : undefined;
   }, []);
 
-  return createPortal(
-    <dialog
-      ref={dialog}
+  return (
+    <Modal
       className="image-viewer nodrag nopan nowheel"
+      level="viewer"
       data-image-viewer=""
       aria-label={t("图片预览", "Image preview")}
-      onCancel={(event) => {
-        event.preventDefault();
-        event.stopPropagation();
-        onClose();
-      }}
-      {...keptInside}
+      onClose={onClose}
     >
       <img ref={picture} src={src} alt={alt} draggable={false} />
-    </dialog>,
-    document.body,
+    </Modal>
   );
-};
-
-const stop = (event: SyntheticEvent): void => event.stopPropagation();
-
-/** React hands events on to the components around, wherever in the page their elements stand. */
-const keptInside = {
-  onClick: stop,
-  onDoubleClick: stop,
-  onKeyDown: stop,
-  onPointerDown: stop,
-  onTouchStart: stop,
-  onTouchMove: stop,
-  onTouchEnd: stop,
-  onWheel: stop,
 };

@@ -1,4 +1,4 @@
-import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { ActionIcon } from "../icons/action-icon.tsx";
 import "./status-line.css";
 
 export interface Status {

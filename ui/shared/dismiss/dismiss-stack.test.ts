@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
-import { takeBackPresses } from "./back-presses.ts";
+import { subscribeToDismiss } from "./dismiss-stack.ts";
 
 const press = (): boolean => {
   const detail = { handled: false };
@@ -12,14 +12,14 @@ const press = (): boolean => {
 test("what was opened last takes the press, and the shell only what is left", () => {
   const taken: string[] = [];
   const take = (name: string) => () => taken.push(name) > 0;
-  const closeSettings = takeBackPresses(take("settings"));
-  const closeEditor = takeBackPresses(take("editor"));
-  const closeShell = takeBackPresses(take("shell"), "shell");
+  const closeSettings = subscribeToDismiss(take("settings"));
+  const closeEditor = subscribeToDismiss(take("editor"));
+  const closeShell = subscribeToDismiss(take("shell"), "shell");
   expect(press()).toBe(true);
   closeEditor();
   press();
-  const closeViewer = takeBackPresses(take("picture"), "viewer");
-  const closeDialog = takeBackPresses(take("dialog"));
+  const closeViewer = subscribeToDismiss(take("picture"), "viewer");
+  const closeDialog = subscribeToDismiss(take("dialog"));
   press();
   closeViewer();
   closeDialog();
@@ -33,7 +33,7 @@ test("what was opened last takes the press, and the shell only what is left", ()
 test("who does not take a press leaves it to the next", () => {
   const asked: string[] = [];
   const pass = (name: string) => () => asked.push(name) === 0;
-  const closers = [takeBackPresses(pass("shell"), "shell"), takeBackPresses(pass("dialog"))];
+  const closers = [subscribeToDismiss(pass("shell"), "shell"), subscribeToDismiss(pass("dialog"))];
   expect(press()).toBe(false);
   expect(asked).toEqual(["dialog", "shell"]);
   for (const close of closers) close();
@@ -45,7 +45,7 @@ test("a press that another listener has taken is left alone", () => {
   };
   window.addEventListener("mossferry:platform-back", claim);
   let asked = false;
-  const close = takeBackPresses(() => {
+  const close = subscribeToDismiss(() => {
     asked = true;
     return true;
   });

@@ -2,7 +2,7 @@
 import { cleanup, renderHook } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
-import { useBackPress } from "./use-back-press.ts";
+import { useDismiss } from "./use-dismiss.ts";
 
 afterEach(cleanup);
 
@@ -11,7 +11,7 @@ test("the newest view is asked first, however often an older one renders, and ma
   const view = (name: string, answer?: boolean) =>
     renderHook(
       (props) =>
-        useBackPress(props.active, () => {
+        useDismiss(props.active, () => {
           asked.push(props.name);
           return answer;
         }),

@@ -1,0 +1,57 @@
+import { type ReactNode, useId } from "react";
+import { useDismiss } from "../dismiss/use-dismiss.ts";
+import { isPhonePlatform } from "../layout/page-platform.ts";
+import { Modal, type ModalProps } from "./modal.tsx";
+import { TitleBar } from "./title-bar.tsx";
+import "./dialog.css";
+
+interface DialogProps extends Omit<ModalProps, "title" | "onEnter"> {
+  readonly title: ReactNode;
+  /** What the close button is called, where "Close" does not do. */
+  readonly closeLabel?: string;
+  /** Buttons of the title row, before the close button. */
+  readonly titleButtons?: ReactNode;
+  /** In the apps it is no layer, but a part of the page where it is rendered. */
+  readonly inPlaceOnPhone?: boolean;
+}
+
+/**
+ * A dialog with a title row. Its content are the parts of a panel: `panel-note`, `panel-tools`, a scrolling `panel-body`
+ * and `panel-foot`. `--panel-width` and `--panel-height` size it; with the class `is-searchable` it keeps its height
+ * while its list changes. It is named by `aria-label`, else by its title.
+ */
+export const Dialog = ({ title, closeLabel, titleButtons, inPlaceOnPhone = false, ...modal }: DialogProps) => {
+  const titleId = useId();
+  const { className = "", children, onClose, locked = false } = modal;
+  const names = modal["aria-label"] ? {} : { "aria-labelledby": titleId };
+  const content = (
+    <>
+      <TitleBar id={titleId} title={title} closeLabel={closeLabel} closeDisabled={locked} onClose={onClose}>
+        {titleButtons}
+      </TitleBar>
+      {children}
+    </>
+  );
+  if (inPlaceOnPhone && isPhonePlatform()) {
+    return (
+      <PanelInPlace className={className} aria-label={modal["aria-label"]} locked={locked} onClose={onClose} {...names}>
+        {content}
+      </PanelInPlace>
+    );
+  }
+  return (
+    <Modal {...modal} {...names} className={`panel ${className}`.trim()}>
+      {content}
+    </Modal>
+  );
+};
+
+type PanelInPlaceProps = Pick<
+  ModalProps,
+  "aria-label" | "aria-labelledby" | "className" | "children" | "locked" | "onClose"
+>;
+
+const PanelInPlace = ({ className, locked, onClose, ...attributes }: PanelInPlaceProps) => {
+  useDismiss(true, () => locked || onClose());
+  return <dialog open className={`panel in-place ${className}`.trim()} {...attributes} />;
+};
