@@ -10,6 +10,8 @@ test.each([
   ["inside its quotation", "> \\[\n> a\n> \\]", "> $$\n> a\n> $$"],
   ["inside its table row", "| \\[a\\] | b |", "| $$a$$ | b |"],
   ["with TeX on the lines of its dollar signs", "$$a\nb$$\n\nmore", "$$\na\nb\n$$\n\nmore"],
+  ["after a link", "[\\(a\\)](https://example.org/b_\\(c\\)) \\(d\\)", "[$a$](https://example.org/b_\\(c\\)) $d$"],
+  ["far inside a list", "1. a\n   - b\n\n     \\(c\\)\n\n       \\(d\\)", "1. a\n   - b\n\n     $c$\n\n       $d$"],
   ["after code", "`\\(a\\)` \\(b\\)\n```\n\\(c\\)\n```\n\\(d\\)", "`\\(a\\)` $b$\n```\n\\(c\\)\n```\n$d$"],
 ])("rewrites a formula %s", (_, text, expected) => {
   expect(normalizeMathDelimiters(text)).toBe(expected);
@@ -22,7 +24,17 @@ test.each([
   ["TeX's own line break with a distance", "$$\na \\\\[2pt] b\n$$\n\nand \\] later"],
   ["double dollar signs that belong to different paragraphs", "The shell's id is $$.\n\nPrint $$"],
   ["code that speaks of fences", "```js\nf('```');\n/\\(a\\)/\n```"],
+  ["code between pairs of backticks, and over two lines", "``a ` \\(b\\)`` and `c\n\\(d\\)`"],
+  ["indented code", "Try:\n\n    grep '\\(ab\\)*'\n\n    echo \\[c\\]\n\n1. or\n\n       sed '\\(d\\)'"],
+  ["code in markup", "<pre>\n\\(a\\)\n</pre> and <code>\\(b\\)</code>"],
+  ["the target of a definition", "[one]\n\n[one]: https://example.org/a_\\(b\\)"],
   ["prices and variables in a table", "| $5 | 6$ | $HOME | cost ($) | $$ | $$ |"],
 ])("leaves %s alone", (_, text) => {
   expect(normalizeMathDelimiters(text)).toBe(text);
+});
+
+test("a bare address loses the backslashes that would lead it astray", () => {
+  expect(normalizeMathDelimiters("See https://example.org/a_\\(b\\) and \\(c\\)")).toBe(
+    "See https://example.org/a_(b) and $c$",
+  );
 });

@@ -1,19 +1,23 @@
+import { createIndentedCodeFinder } from "./indented-code.ts";
+
 /**
  * Rewrites the formulas that models write between `\[ \]` and `\( \)` with dollar signs, which alone the parser knows.
- * Formulas that it would misread are put into a form that it takes. Code is left as it is.
+ * Formulas that it would misread are put into a form that it takes. Code and the targets of links are left as they are.
  * One pass, however many openings never close.
  */
 export const normalizeMathDelimiters = (text: string): string => {
   const find = createFinder(text);
-  const openings = /`{3,}|~{3,}|`[^`\n]+`|\$\$?|\\[\\[($`]/g;
+  const isIndentedCode = createIndentedCodeFinder(text);
+  const openings = /`+|~{3,}|\]\(|\]:|https?:\/\/|<(?:pre|code)\b|\$\$?|\\[\\[\]($`]/g;
   let result = "";
   let copied = 0;
   for (let opening = openings.exec(text); opening; opening = openings.exec(text)) {
-    const span = spanAt(text, opening[0], opening.index, find);
+    const { index } = opening;
+    const span = isIndentedCode(index) ? restOfLine(text, index) : spanAt(text, opening[0], index, find);
     if (!span) continue;
     openings.lastIndex = span.end;
     if (span.rewritten === undefined) continue;
-    result += text.slice(copied, opening.index) + span.rewritten;
+    result += text.slice(copied, index) + span.rewritten;
     copied = span.end;
   }
   return result + text.slice(copied);
@@ -30,8 +34,16 @@ interface Span {
 
 type Finder = (mark: string, from: number) => number;
 
+const restOfLine = (text: string, place: number): Span => {
+  const end = text.indexOf("\n", place);
+  return { end: end < 0 ? text.length : end };
+};
+
 const spanAt = (text: string, mark: string, start: number, find: Finder): Span | null => {
   if (/^(?:```|~~~)/.test(mark)) return fencedSpan(text, mark, start, find);
+  if (mark.startsWith("`")) return codeSpan(text, mark, start, find);
+  if (mark.startsWith("<")) return markupSpan(mark, start, find);
+  if (/^[\]h]/.test(mark)) return linkTargetSpan(text, mark, start);
   if (mark === "$$") return doubleDollarSpan(text, start, find);
   if (mark === "$") return cellFormulaSpan(text, start);
   if (mark !== "\\(" && mark !== "\\[") return null;
@@ -59,6 +71,38 @@ const fencedSpan = (text: string, fence: string, start: number, find: Finder): S
   }
   return close >= 0 ? { end: close + fence.length } : opensBlock ? { end: text.length } : null;
 };
+
+/** Closed by a row of just as many backticks in the same paragraph. */
+const codeSpan = (text: string, mark: string, start: number, find: Finder): Span | null => {
+  let close = find(mark, start + mark.length);
+  while (text[close + mark.length] === "`") {
+    const [row = ""] = /^`+/.exec(text.slice(close, close + longestMargin)) ?? [];
+    close = find(mark, close + row.length);
+  }
+  return close < 0 || isBetween(find("\n\n", start), start, close) ? null : { end: close + mark.length };
+};
+
+/** Markup is shown as text, but what it marks as code is still code. */
+const markupSpan = (mark: string, start: number, find: Finder): Span | null => {
+  const close = find(`</${mark.slice(1)}>`, start);
+  return close < 0 ? null : { end: close };
+};
+
+const linkTargetSpan = (text: string, mark: string, start: number): Span | null => {
+  if (mark === "]:" && !/^[\s>]*\[(?!\^)[^\]]*$/.test(lineBefore(text, start))) return null;
+  const target = mark === "](" ? bracketedTarget : bareTarget;
+  target.lastIndex = start;
+  const written = target.exec(text)?.[0];
+  if (written === undefined) return null;
+  const end = start + written.length;
+  // Only in a link's brackets does the parser take such a backslash away. An address has none of its own.
+  return mark.startsWith("h") ? { end, rewritten: written.replace(/\\(?=[()])/g, "") } : { end };
+};
+
+/** What stands in the round brackets of a link: pointed brackets, or pairs of round ones up to two deep; and a title. */
+const bracketedTarget =
+  /\]\(\s{0,9}(?:<[^<>\n]{0,2000}>|(?:\\.|[^\s\\()]|\((?:\\.|[^\s\\()]|\((?:\\.|[^\s\\()]){0,200}\)){0,200}\)){0,2000})(?:\s{1,9}(?:"[^"\n]{0,400}"|'[^'\n]{0,400}'))?\s{0,9}\)/y;
+const bareTarget = /(?:\]:\s{0,9})?[^\s<|\u2e80-\uffef]{0,2000}/y;
 
 /**
  * The parser takes signs that start a line for the opening of a block, which only signs on a line of their own close.

@@ -2,15 +2,12 @@ import type { Heading, Nodes, Paragraph, Root, RootContent, TableCell } from "md
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
-import { gfm } from "micromark-extension-gfm";
-import type { Extension, ParseContext, Tokenizer } from "micromark-util-types";
 import { visit } from "unist-util-visit";
 import { withoutStackedMarks } from "../stacked-marks.ts";
-import { addressesInChinese, withQuickAddresses } from "./bare-addresses.ts";
-import { cjkEmphasis } from "./cjk-emphasis.ts";
+import { answerSyntax } from "./markdown-syntax.ts";
 import { isUnclosed } from "./math-text.ts";
-import { blocksToSkip, crowdedAmong, isCrowded, leavePlain, limitNesting } from "./parser-limits.ts";
-import { isCurrency, mathBesidePrices } from "./price-signs.ts";
+import { crowdedAmong, isCrowded } from "./parser-limits.ts";
+import { isCurrency } from "./price-signs.ts";
 
 /** The name of a link's or a footnote's definition, in the parser's normal form. */
 export interface Label {
@@ -25,8 +22,6 @@ declare module "mdast-util-math" {
   }
 }
 
-// One tilde is how Chinese writes a range.
-const syntax = [withQuickAddresses(gfm({ singleTilde: false })), mathBesidePrices(), cjkEmphasis];
 const builders = [...gfmFromMarkdown(), mathFromMarkdown()];
 /** The steps that find addresses in finished text. They are run by hand, so that crowded text is spared. */
 const addressFinders = builders.flatMap(({ transforms }) => transforms ?? []);
@@ -46,44 +41,22 @@ export const parseMarkdown = (source: string, labels: readonly Label[] = []): re
     for (const findAddresses of addressFinders) findAddresses({ type: "root", children });
     unstackMarks(root);
     return root.children;
-  } catch {
-    // Should the parser trip over a text, the reader still gets its words.
+  } catch (error) {
+    // The reader still gets the words.
+    console.warn("The markdown parser failed; the text is shown as it was written", error);
     return [{ type: "html", value: source }];
   }
 };
 
-const parse = (source: string, labels: readonly Label[], isPlain: (offset: number) => boolean): Root => {
-  const prepare = (parser: ParseContext): void => {
-    // The parser takes brackets for a reference only when it knows the definition.
-    parser.defined.push(...namesOf(labels, "definition"));
-    parser.gfmFootnotes ??= [];
-    parser.gfmFootnotes.push(...namesOf(labels, "footnoteDefinition"));
-    leavePlain(parser, isPlain);
-    limitNesting(parser);
-  };
-  return fromMarkdown(source, {
-    extensions: [
-      ...syntax,
-      addressesInChinese(source),
-      beforeFirstLine(prepare),
-      { disable: { null: blocksToSkip(source) } },
-    ],
+const parse = (source: string, labels: readonly Label[], isPlain: (offset: number) => boolean): Root =>
+  fromMarkdown(source, {
+    extensions: answerSyntax(source, {
+      definedLinks: namesOf(labels, "definition"),
+      definedFootnotes: namesOf(labels, "footnoteDefinition"),
+      isPlain,
+    }),
     mdastExtensions: treeBuilders,
   });
-};
-
-/** A kind of block that never matches. Being tried is the one way to get hold of the parser. */
-const beforeFirstLine = (prepare: (parser: ParseContext) => void): Extension => {
-  let prepared = false;
-  const tokenize: Tokenizer = function (_effects, _ok, nok) {
-    if (!prepared) prepare(this.parser);
-    prepared = true;
-    return nok;
-  };
-  // What is listed under no character is tried last, which behind a row of containers is too late.
-  const codes = [...">*+-0123456789["].map((character) => character.charCodeAt(0));
-  return { document: Object.fromEntries([...codes, null].map((code) => [code, { tokenize }])) };
-};
 
 const namesOf = (labels: readonly Label[], kind: Label["kind"]): string[] =>
   labels.filter((label) => label.kind === kind).map(({ identifier }) => identifier.toUpperCase());
