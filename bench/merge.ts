@@ -1,5 +1,6 @@
 import { bindToAccount, queueEverything } from "#engine/store/cloud/account-binding.ts";
-import { type CloudSnapshot, mergeCloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
+import { mergeCloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
+import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
 import type { PulledRow } from "#engine/store/cloud/pulled-rows.ts";
 import { clearPushedRows, getSyncSnapshot } from "#engine/store/cloud/sync-snapshot.ts";
 import { type KeyChanges, withKeyChanges } from "#engine/store/keys/key-changes.ts";

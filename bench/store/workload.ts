@@ -1,4 +1,4 @@
-import type { CloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
+import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
 import type { KeyVault } from "#engine/store/keys/key-vault.ts";
 import { emptyWorkspaceState, type Node, type WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import type { StateStorage } from "#engine/store/repository/state-storage.ts";

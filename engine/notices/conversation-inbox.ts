@@ -1,8 +1,9 @@
 import { clipCodePoints, clipUnits } from "#engine/shared/clip-text.ts";
 import { isPlainObject, isSameData, ownField, type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { compareCodeUnits, compareText } from "#engine/shared/text-order.ts";
-import { type NoticeKind, noticeKinds, noticePreviewLength, pickNoticeBody } from "./conversation-notice.ts";
+import { type NoticeKind, noticeKinds, pickNoticeBody } from "./conversation-notice.ts";
 import { type MergedSetting, mergedSettingTime } from "./merged-setting.ts";
+import { noticePreviewLength } from "./notice-preview.ts";
 import { mergeQuestionActivity, type QuestionActivity } from "./question-activity.ts";
 
 /** By notice id. */

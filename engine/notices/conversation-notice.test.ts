@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
-import { isHistoryImport, noticePreview, pickNoticeBody } from "./conversation-notice.ts";
+import { isHistoryImport, pickNoticeBody } from "./conversation-notice.ts";
+import { noticePreview } from "./notice-preview.ts";
 import { noticeAllowed, shouldToastNotice } from "./notice-rules.ts";
 
 test("a preview is one line of at most 180 whole characters", () => {

@@ -1,6 +1,6 @@
-import { clipCodePoints } from "#engine/shared/clip-text.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
+import { noticePreview } from "./notice-preview.ts";
 import type { QuestionActivity } from "./question-activity.ts";
 
 /** Tells the user that a card's turn ended, or that its agent waits for an answer. */
@@ -50,13 +50,6 @@ const genericReplyBodies: ReadonlySet<string> = new Set([
   "New reply",
   "新回复",
 ]);
-
-export const noticePreviewLength = 180;
-
-/** A text on one line, cut to the length of a notice. The preview of a preview is the same text. */
-export const noticePreview = (text: string): string =>
-  // Single blanks are passed over: replacing each by itself would take most of the time.
-  clipCodePoints(text.replace(/\s{2,}|[^\S ]/g, " ").trim(), noticePreviewLength).trimEnd();
 
 /** The last of the bodies that says something about the answer, else the last that says anything. */
 export const pickNoticeBody = (...bodies: readonly unknown[]): string | undefined => {

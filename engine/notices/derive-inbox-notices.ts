@@ -1,8 +1,8 @@
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { groupBy } from "#engine/shared/group-by.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
-import { noticePreviewLength } from "./conversation-notice.ts";
 import { compareInboxNotices, type InboxNotice } from "./inbox-notices.ts";
+import { noticePreviewLength } from "./notice-preview.ts";
 import {
   type DatedReadReceipt,
   isReadReceipt,

@@ -1,7 +1,7 @@
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { isPlainObject, ownField } from "#engine/shared/plain-data.ts";
 import { compareText } from "#engine/shared/text-order.ts";
-import { noticePreview } from "./conversation-notice.ts";
+import { noticePreview } from "./notice-preview.ts";
 
 /** The state of the questions that a card's agent asked. */
 export interface QuestionActivity {

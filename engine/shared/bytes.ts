@@ -1,3 +1,5 @@
+import { breathe } from "./async.ts";
+
 /** Standard Base64, with padding. */
 export const encodeBase64 = (bytes: Uint8Array): string => {
   let text = "";
@@ -6,6 +8,19 @@ export const encodeBase64 = (bytes: Uint8Array): string => {
     text += Reflect.apply(String.fromCharCode, null, bytes.subarray(start, start + 8_192));
   }
   return btoa(text);
+};
+
+/** A multiple of three, so that no padding stands between the pieces. */
+const pieceBytes = 3 * 32_768;
+
+/** The same for a large file: the page can draw and take taps meanwhile. */
+export const encodeLargeBase64 = async (bytes: Uint8Array): Promise<string> => {
+  let text = "";
+  for (let start = 0; start < bytes.length; start += pieceBytes) {
+    await breathe();
+    text += encodeBase64(bytes.subarray(start, start + pieceBytes));
+  }
+  return text;
 };
 
 /** Fails on anything that is not Base64. */

@@ -1,7 +1,7 @@
 import { directBackendUrl, gatewayBackendUrl } from "#engine/shared/build-settings.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
-import { errorKind, type StorageErrorFields, storageErrorFields } from "../sync/sync-errors.ts";
 import { fetchLayer } from "./fetch-layer.ts";
+import { errorKind, type StorageErrorFields, storageErrorFields } from "./traced-errors.ts";
 
 /** What the phone's diagnostics learn of a request: no query, no body, no path that names somebody's data. */
 export interface RequestTrace extends StorageErrorFields {

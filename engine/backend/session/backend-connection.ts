@@ -9,13 +9,13 @@ import {
   regionalRelayUrl,
 } from "#engine/shared/build-settings.ts";
 import { messageOf } from "#engine/shared/errors.ts";
-import { assertMobileBackendConfig } from "../access/config-check.ts";
 import { type BackendClient, createBackendClient } from "../http/backend-client.ts";
 import { createBackendFetch, createTokenFailoverFetch } from "../http/backend-fetch.ts";
 import { backendRoutes, withoutSlash } from "../http/backend-routes.ts";
 import { createNativeFetchAdapter } from "../http/native-fetch-adapter.ts";
 import { fetchWithRequestDiagnostics } from "../http/request-diagnostics.ts";
 import { fetchWithTokenRefresh } from "../http/token-refresh-fetch.ts";
+import { assertMobileBackendConfig } from "./config-check.ts";
 import type { AccountTokens } from "./session-manager.ts";
 import type { TokenBackend } from "./token-request.ts";
 

@@ -2,9 +2,9 @@ import {
   type ConversationNotice,
   conversationModeOf,
   isHistoryImport,
-  noticePreview,
   originPlatformOf,
 } from "#engine/notices/conversation-notice.ts";
+import { noticePreview } from "#engine/notices/notice-preview.ts";
 import { isReadReceipt, type ReadReceipts } from "#engine/notices/read-receipts.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
 import { type PulledRow, textOf, timeOf } from "#engine/store/cloud/pulled-rows.ts";

@@ -1,4 +1,3 @@
-import { SecureStorageError } from "#engine/shared/errors.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 
 /** What a failed sync tells its reader. The response is given when one came. */
@@ -43,23 +42,4 @@ export const classifySyncError = (error: unknown): SyncErrorCategory => {
   if (status === 401 || status === 403) return "auth";
   const speaksOfNetwork = /terminated|timeout|network|fetch|connection|连接|超时/i.test(`${name} ${message}`);
   return speaksOfNetwork || networkErrorCode(error) ? "network" : "unknown";
-};
-
-/** The name of an error as far as it may go into a trace. */
-export const errorKind = (error: unknown): "TimeoutError" | "AbortError" | "TypeError" | "Error" => {
-  const name = isPlainObject(error) && error.name;
-  return name === "TimeoutError" || name === "AbortError" || name === "TypeError" ? name : "Error";
-};
-
-export interface StorageErrorFields {
-  readonly storageOperation?: string;
-  readonly storageCode?: string;
-  readonly osStatus?: number;
-}
-
-/** What a trace may say about a failure of the phone's secure storage. */
-export const storageErrorFields = (error: unknown): StorageErrorFields => {
-  if (!(error instanceof SecureStorageError)) return {};
-  const { storageOperation, storageCode, osStatus } = error;
-  return { storageOperation, storageCode, ...(osStatus !== undefined && { osStatus }) };
 };

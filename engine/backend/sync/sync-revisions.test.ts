@@ -5,7 +5,7 @@ import { type Cloud, openAccount, openCloud } from "./testing/cloud-account.ts";
 let cloud: Cloud;
 beforeAll(async () => {
   cloud = await openCloud();
-}, 60_000);
+});
 afterAll(() => cloud.network.close());
 beforeEach(() => cloud.network.faults.clear());
 

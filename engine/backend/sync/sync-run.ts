@@ -1,7 +1,8 @@
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { CanvasView } from "#engine/shared/event-hub.ts";
-import { type CloudMergeResult, type CloudSnapshot, looksDifferent } from "#engine/store/cloud/cloud-merge.ts";
+import { type CloudMergeResult, looksDifferent } from "#engine/store/cloud/cloud-merge.ts";
+import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { findCard } from "#engine/store/repository/card-places.ts";
 import { collectCompletionNotices, type FindCard } from "./completion-notices.ts";

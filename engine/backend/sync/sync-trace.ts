@@ -1,5 +1,5 @@
 import { nextTraceId } from "../http/request-diagnostics.ts";
-import { errorKind, type StorageErrorFields, storageErrorFields } from "./sync-errors.ts";
+import { errorKind, type StorageErrorFields, storageErrorFields } from "../http/traced-errors.ts";
 
 /** The steps of a sync in their order. */
 export const syncStages = [

@@ -26,7 +26,7 @@ beforeAll(async () => {
   cloud = await openCloud();
   // The clocks of these phones jump by days.
   cloud.backend.auth.tokenLifeSeconds = 10 * 365 * 86_400;
-}, 60_000);
+});
 afterAll(async () => {
   await cloud.network.close();
   vi.useRealTimers();

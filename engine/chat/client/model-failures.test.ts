@@ -215,7 +215,7 @@ test("a call in one piece ends with a stop or a long silence, though the phone's
   const stop = new AbortController();
   const stopped = client.generateModelTurn({ ...thanks, abortSignal: stop.signal });
   const [stalled, tested] = [client.generateModelTurn(thanks), client.testProviderConnection(moonshot, "kimi")];
-  await expect.poll(() => send.mock.calls.length, { timeout: 4_000 }).toBe(3);
+  await expect.poll(() => send.mock.calls.length).toBe(3);
   stop.abort();
   await expect(stopped).rejects.toMatchObject({ name: "AbortError" });
   vi.advanceTimersByTime(minute);

@@ -1,4 +1,4 @@
-import { buildManagedProvider } from "#engine/models/built-in/managed-providers.ts";
+import { buildManagedProvider } from "#engine/models/providers/managed-providers.ts";
 import { builtInProviderIds } from "#engine/models/built-in/provider-table.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { warnActionFailed } from "#engine/platform/diagnostics.ts";

@@ -1,9 +1,9 @@
 import type { Platform, SavedFile } from "#engine/platform/platform.ts";
-import { encodeBase64 } from "#engine/shared/bytes.ts";
+import { encodeLargeBase64 } from "#engine/shared/bytes.ts";
 import { sanitizeAttachmentName } from "./picked-file-checks.ts";
 
 const maxOpenedBytes = 64 * 1_048_576;
-/** Long enough for the new tab to load the file. */
+/** Long enough for the browser to take the file. */
 const addressLifeMs = 60_000;
 
 /** All that a browser may show by itself: anything else could run as a page of the app. */
@@ -30,17 +30,24 @@ export const openAttachmentBytes = async (
   if (bytes.length > maxOpenedBytes) throw new Error("Attachment unavailable");
   // The name may come from another device, and the phone makes a path of it.
   const fileName = sanitizeAttachmentName(name, "attachment");
-  if (files) return files.openAttachment({ name: fileName, data: encodeBase64(bytes), open });
-  openInBrowser(fileName, new Blob([new Uint8Array(bytes)], { type: mediaType }));
-  return {};
+  if (!files) {
+    const file = new Blob([new Uint8Array(bytes)], { type: mediaType });
+    openInBrowser(fileName, file, !shownTypes.includes(mediaType));
+    return {};
+  }
+  const data = await encodeLargeBase64(bytes).catch((cause) => {
+    throw new Error("Could not read attachment", { cause });
+  });
+  return files.openAttachment({ name: fileName, data, open });
 };
 
-const openInBrowser = (name: string, file: Blob): void => {
+/** Opens a new tab with the file, or downloads it under its name. */
+export const openInBrowser = (name: string, file: Blob, download: boolean): void => {
   const link = document.createElement("a");
   link.href = URL.createObjectURL(file);
   link.target = "_blank";
   link.rel = "noopener";
-  if (!shownTypes.includes(file.type)) link.download = name;
+  if (download) link.download = name;
   link.click();
   setTimeout(() => URL.revokeObjectURL(link.href), addressLifeMs);
 };

@@ -1,6 +1,6 @@
 import type { EngineEventName, EngineEvents } from "#engine/shared/event-hub.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
-import type { WorkspaceServices } from "../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../services/workspace-services.ts";
 import { desktopOnly } from "./agents/desktop-only.ts";
 
 export type EventsApi = ReturnType<typeof createEventsApi>;

@@ -1,5 +1,5 @@
 import type { Language } from "#engine/shared/language-choice.ts";
-import type { WorkspaceServices } from "../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../services/workspace-services.ts";
 
 export type NotificationsApi = ReturnType<typeof createNotificationsApi>;
 

@@ -13,16 +13,13 @@ import { openPhone } from "./testing/open-phone.ts";
 let world: World;
 beforeAll(async () => {
   world = await openWorld();
-}, 60_000);
+});
 afterAll(() => world.network.close());
 beforeEach(() => {
   installTestPage().setHidden(true);
   vi.stubGlobal("fetch", world.network.fetch);
   world.network.faults.clear();
 });
-
-vi.setConfig({ testTimeout: 60_000 });
-const soon = <Result>(look: () => Result | Promise<Result>): Promise<Result> => vi.waitFor(look, 20_000);
 
 const ownProvider = {
   type: "openai-compatible",
@@ -58,7 +55,7 @@ test("a message is on the account's other phones before its answer comes", async
   expect(permissionRequests()).toBe(1);
 
   const { api: other } = await openPhone(world, person);
-  const address = await soon(() => other.attachment.image({ nodeId, attachmentId: photo.id }));
+  const address = await vi.waitFor(() => other.attachment.image({ nodeId, attachmentId: photo.id }));
   const shown = resolveObjectURL(address);
   expect([shown?.type, new Uint8Array((await shown?.arrayBuffer()) ?? [])]).toEqual(["image/png", photo.data]);
   await expect(other.attachment.image({ nodeId, attachmentId: paper.id })).rejects.toThrow("Image unavailable");
@@ -66,7 +63,7 @@ test("a message is on the account's other phones before its answer comes", async
 
   expect(ends).toEqual([]);
   answer();
-  await soon(() => expect(ends).toEqual([nodeId]));
+  await vi.waitFor(() => expect(ends).toEqual([nodeId]));
 });
 
 test("no message for an agent reaches a model", async () => {
@@ -92,7 +89,7 @@ test("what was read is known on the account's other phones without a whole sync"
   const { api, permissionRequests } = await openPhone(world, person, stored);
   await api.settings.set({ conversationReadReceipts: { card: { read: true, at: 5 } } });
   const { api: other } = await openPhone(world, person);
-  await soon(async () => {
+  await vi.waitFor(async () => {
     await other.sync.now();
     expect((await other.settings.get()).conversationReadReceipts).toMatchObject({ card: { read: true } });
   });
@@ -101,7 +98,7 @@ test("what was read is known on the account's other phones without a whole sync"
   await api.settings.set({ conversationNotificationsEnabled: false });
   expect(permissionRequests()).toBe(0);
   await api.settings.set({ conversationNotificationsEnabled: true });
-  await soon(() => expect(permissionRequests()).toBe(1));
+  await vi.waitFor(() => expect(permissionRequests()).toBe(1));
 });
 
 test("a provider says whether it answers, and why not", async () => {
@@ -130,7 +127,7 @@ test("no key and no token ever comes out", async () => {
   const { id: canvasId } = await api.canvas.create();
   const message = { canvasId, parentId: null, content: "Hello", providerId: saved.id, model: "kimi-k3.1-pro" };
   await api.node.send(message);
-  await soon(() => expect(failures).toHaveLength(1));
+  await vi.waitFor(() => expect(failures).toHaveLength(1));
   const told = [
     failures,
     await api.node.tree(canvasId),

@@ -1,4 +1,4 @@
-import type { WorkspaceServices } from "../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../services/workspace-services.ts";
 import { type AuthApi, createAuthApi } from "./account/auth-api.ts";
 import { createSyncApi, type SyncApi } from "./account/sync-api.ts";
 import { type DesktopOnly, desktopOnly } from "./agents/desktop-only.ts";

@@ -5,19 +5,19 @@ import { ChatEngine } from "#engine/chat/turns/chat-engine.ts";
 import type { ChatTurnTrace } from "#engine/chat/turns/trace/chat-trace.ts";
 import { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
 import { getLanguage, subscribeLanguage } from "#engine/language/language-store.ts";
-import { resolveBuiltInProvider } from "#engine/models/built-in/resolve-provider.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { resolveBuiltInProvider } from "#engine/models/providers/resolve-provider.ts";
 import { EventHub } from "#engine/shared/event-hub.ts";
 import { DeletionStager } from "#engine/store/deletion-stager.ts";
 import { createWorkspaceApi } from "../api/workspace-api.ts";
 import { NotificationService } from "../notifications/notification-service.ts";
-import type { AccountRecords } from "./account-records.ts";
-import { BuiltInCatalogs } from "./built-in-catalogs.ts";
+import type { AccountRecords } from "../services/account-records.ts";
+import { BuiltInCatalogs } from "../services/built-in-catalogs.ts";
+import { createWorkspaceAccount } from "../services/workspace-account.ts";
+import type { SharedServices, WorkspaceServices } from "../services/workspace-services.ts";
 import { announceRemoteTurn, announceTurns } from "./turn-notices.ts";
 import type { Workspace } from "./workspace.ts";
-import { createWorkspaceAccount } from "./workspace-account.ts";
 import { createLifecycle } from "./workspace-lifecycle.ts";
-import type { SharedServices, WorkspaceServices } from "./workspace-services.ts";
 
 /** Puts an account's engine together over its records. */
 export const createWorkspace = async (shared: SharedServices, records: AccountRecords): Promise<Workspace> => {

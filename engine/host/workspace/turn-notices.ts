@@ -1,9 +1,10 @@
 import { beginBackgroundLease } from "#engine/chat/turns/background-lease.ts";
-import { type ConversationNotice, noticePreview } from "#engine/notices/conversation-notice.ts";
+import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
+import { noticePreview } from "#engine/notices/notice-preview.ts";
 import { noticeAllowed } from "#engine/notices/notice-rules.ts";
 import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
-import type { WorkspaceServices } from "./workspace-services.ts";
+import type { WorkspaceServices } from "../services/workspace-services.ts";
 
 type NoticeServices = Pick<WorkspaceServices, "repo" | "notifications">;
 

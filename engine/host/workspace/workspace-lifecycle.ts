@@ -1,5 +1,5 @@
+import type { WorkspaceServices } from "../services/workspace-services.ts";
 import type { Workspace } from "./workspace.ts";
-import type { WorkspaceServices } from "./workspace-services.ts";
 
 type Lifecycle = Omit<Workspace, "api" | "services" | "owner">;
 

@@ -1,6 +1,6 @@
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import type { WorkspaceApi } from "../api/workspace-api.ts";
-import type { WorkspaceServices } from "./workspace-services.ts";
+import type { WorkspaceServices } from "../services/workspace-services.ts";
 
 /** One account's engine. Until it is told otherwise, it behaves as the one on screen, but does not sync yet. */
 export interface Workspace {

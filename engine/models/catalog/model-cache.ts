@@ -1,5 +1,5 @@
 import { isPlainObject } from "#engine/shared/plain-data.ts";
-import { routeOf, validateModelCatalog } from "./model-catalog.ts";
+import { routeOf, validateModelCatalog } from "./catalog-format.ts";
 
 /** What the workspace stores of a built-in provider's model list, so that the next start has it at once. */
 export interface BundledModelCacheEntry {

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
+import { validateModelCatalog } from "./catalog-format.ts";
 import { sanitizeBundledModelCache } from "./model-cache.ts";
-import { validateModelCatalog } from "./model-catalog.ts";
 
 const model = (more: object = {}) => ({ id: "gpt-6-sol", candidates: ["gpt-6-sol-2026-01-01"], ...more });
 const catalog = (more: object = {}) => ({ version: 1, provider: "openai", updatedAt: 5, models: [model()], ...more });

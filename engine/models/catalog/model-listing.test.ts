@@ -7,8 +7,8 @@ import { backendBaseUrl } from "#engine/shared/build-settings.ts";
 const load = async () => ({
   ...(await import("../built-in/provider-table.ts")),
   ...(await import("./model-listing.ts")),
-  ...(await import("../built-in/managed-providers.ts")),
-  ...(await import("../built-in/resolve-provider.ts")),
+  ...(await import("../providers/managed-providers.ts")),
+  ...(await import("../providers/resolve-provider.ts")),
 });
 let models: Awaited<ReturnType<typeof load>>;
 let network: ReturnType<typeof createProxyNetwork>;

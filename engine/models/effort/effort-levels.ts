@@ -32,3 +32,9 @@ const parsedList = (text: string): readonly unknown[] | null => {
     return null;
   }
 };
+
+/** What a catalogue says of a model's levels. */
+export interface CatalogReasoning {
+  readonly options: readonly EffortChoice[];
+  readonly default: EffortChoice;
+}

@@ -1,8 +1,9 @@
 import { SessionBindingRejectedError } from "#engine/shared/errors.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
-import { providerKeyScope, secretMatches } from "../keys/provider-scope.ts";
+import { secretMatches } from "../keys/key-vault.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
+import { providerKeyScope } from "../records/provider-scope.ts";
 import { defaultSettings, hasNonDefaultSettings, isLocalOnlySetting, syncedSettingKeys } from "../records/settings.ts";
 import type { ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
 

@@ -8,8 +8,8 @@ import {
   syncedEntities,
   type WorkspaceState,
 } from "../records/workspace-state.ts";
-import type { CloudMerge, CloudSnapshot } from "./cloud-merge.ts";
 import { localRowUpdatedAt } from "./cloud-row.ts";
+import type { CloudMerge, CloudSnapshot, Deletions } from "./merge-state.ts";
 import { type PulledRow, textOf, timeOf } from "./pulled-rows.ts";
 
 export interface StaleRemoteTombstone {
@@ -21,9 +21,6 @@ export interface StaleRemoteTombstone {
 interface Deletion extends RecordRef {
   readonly deletedAt: number;
 }
-
-/** When each record was last deleted elsewhere, by `keyOf`. */
-export type Deletions = ReadonlyMap<string, number>;
 
 export const latestDeletions = (rows: readonly PulledRow[]): Deletions =>
   latestTimes(readDeletions(rows), ({ deletedAt }) => deletedAt);

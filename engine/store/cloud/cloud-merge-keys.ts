@@ -1,8 +1,9 @@
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
+import { secretMatches } from "../keys/key-vault.ts";
 import { replaceProviderKey } from "../keys/provider-keys.ts";
-import { providerKeyScope, secretMatches } from "../keys/provider-scope.ts";
+import { providerKeyScope } from "../records/provider-scope.ts";
 import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
-import type { CloudMerge } from "./cloud-merge.ts";
+import type { CloudMerge } from "./merge-state.ts";
 import { type PulledRow, textOf, timeOf } from "./pulled-rows.ts";
 
 /** Takes pulled API keys into the vault. One bad row fails the merge: half of the keys would be worse than the old ones. */

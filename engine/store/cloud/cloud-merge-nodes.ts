@@ -1,6 +1,6 @@
-import type { CloudMerge } from "./cloud-merge.ts";
 import { deletionTime, effectiveDeletion, tombstoneLocally } from "./cloud-merge-deletions.ts";
 import { acceptRemoteRow } from "./cloud-merge-rows.ts";
+import type { CloudMerge } from "./merge-state.ts";
 import { type PulledRow, textOf, timeOf } from "./pulled-rows.ts";
 
 /**

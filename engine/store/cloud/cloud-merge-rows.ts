@@ -1,11 +1,11 @@
 import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
-import { providerKeyScope } from "../keys/provider-scope.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
+import { providerKeyScope } from "../records/provider-scope.ts";
 import { isLocalOnlySetting, isSettingKey } from "../records/settings.ts";
 import { chooseCard } from "../records/unfinished-turns.ts";
 import type { Node, Provider, SyncedEntity } from "../records/workspace-state.ts";
-import type { CloudMerge } from "./cloud-merge.ts";
 import { localRowUpdatedAt } from "./cloud-row.ts";
+import type { CloudMerge } from "./merge-state.ts";
 import { isMergedSettingKey, mergeSettingValue } from "./merged-settings.ts";
 import {
   canvasFromRow,

@@ -1,10 +1,10 @@
 import { describe, expect, test, vi } from "vitest";
 import { doubaoProviderId } from "#engine/models/built-in/provider-table.ts";
-import { providerKeyScope } from "../keys/provider-scope.ts";
+import { providerKeyScope } from "../records/provider-scope.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { openRepository } from "../testing/open-repository.ts";
 import { pulled, sampleCanvas, sampleNode, sampleProvider } from "../testing/sample-records.ts";
-import type { CloudSnapshot } from "./cloud-merge.ts";
+import type { CloudSnapshot } from "./merge-state.ts";
 
 const userId = "8d7c1e0e-5d0c-4a38-9b5f-0b5f6f1f0a11";
 

@@ -1,6 +1,7 @@
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import { clipCodePoints } from "#engine/shared/clip-text.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { normalizeBuiltInDefaults } from "../draft/normalize-built-in-defaults.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
 import { parseJson } from "../records/json-values.ts";
@@ -8,30 +9,13 @@ import type { Change } from "../records/mutation-log.ts";
 import { expandModelPreferences, providerModelPairs, withSettings } from "../records/settings.ts";
 import { repairSettings } from "../records/settings-repair.ts";
 import type { Node, WorkspaceState } from "../records/workspace-state.ts";
-import { normalizeBuiltInDefaults } from "../repository/normalize-built-in-defaults.ts";
-import {
-  applyDeletionRecords,
-  type Deletions,
-  latestDeletions,
-  type StaleRemoteTombstone,
-} from "./cloud-merge-deletions.ts";
+import { applyDeletionRecords, latestDeletions, type StaleRemoteTombstone } from "./cloud-merge-deletions.ts";
 import { mergeKeyRows } from "./cloud-merge-keys.ts";
 import { mergeNodeRows } from "./cloud-merge-nodes.ts";
 import { acceptRemoteRow } from "./cloud-merge-rows.ts";
+import type { CloudMerge, CloudSnapshot } from "./merge-state.ts";
 import type { PulledRow } from "./pulled-rows.ts";
 import { requireBinding } from "./sync-snapshot.ts";
-
-/** What a pull brought. A row that is missing says nothing: only deletion records delete. */
-export interface CloudSnapshot {
-  readonly canvases: readonly PulledRow[];
-  readonly nodes: readonly PulledRow[];
-  readonly providers: readonly PulledRow[];
-  /** With `api_key`. */
-  readonly provider_secrets: readonly PulledRow[];
-  readonly memories: readonly PulledRow[];
-  readonly settings: readonly PulledRow[];
-  readonly tombstones: readonly PulledRow[];
-}
 
 export interface CloudMergeResult {
   /** The interface must load the workspace anew. */
@@ -40,16 +24,6 @@ export interface CloudMergeResult {
   readonly unresolvedNodes: number;
   /** Deletions that a newer record here has outlived. The cloud should forget them. */
   readonly staleRemoteTombstones: readonly StaleRemoteTombstone[];
-}
-
-/** One merge at work: the draft it changes, and what holds for all of it. */
-export interface CloudMerge {
-  readonly draft: WorkspaceDraft;
-  readonly keys: KeyChanges;
-  readonly userId: string;
-  readonly deletions: Deletions;
-  /** Settings that are another device's own affair. */
-  readonly blockedSettings: ReadonlySet<string>;
 }
 
 /**

@@ -1,6 +1,6 @@
 import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
-import { providerKeyScope } from "../keys/provider-scope.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
+import { providerKeyScope } from "../records/provider-scope.ts";
 import { isLocalOnlySetting, isSettingKey } from "../records/settings.ts";
 import { withStorableTexts } from "../records/storable-text.ts";
 import type { Canvas, Memory, Node, Provider, SyncedEntity } from "../records/workspace-state.ts";

@@ -1,6 +1,7 @@
 import { nextTask } from "#engine/shared/async.ts";
-import type { CloudMergeResult, CloudSnapshot } from "./cloud-merge.ts";
-import { type Deletions, latestDeletions } from "./cloud-merge-deletions.ts";
+import type { CloudMergeResult } from "./cloud-merge.ts";
+import { latestDeletions } from "./cloud-merge-deletions.ts";
+import type { CloudSnapshot, Deletions } from "./merge-state.ts";
 import { parentsFirst } from "./parents-first.ts";
 import { type PulledRow, textOf } from "./pulled-rows.ts";
 

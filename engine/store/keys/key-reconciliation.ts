@@ -1,8 +1,9 @@
 import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
+import { providerKeyScope } from "../records/provider-scope.ts";
 import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
 import type { KeyChanges } from "./key-changes.ts";
-import { providerKeyScope, secretMatches } from "./provider-scope.ts";
+import { secretMatches } from "./key-vault.ts";
 
 /**
  * Makes what the workspace says of its API keys agree with what the vault holds. A vault that cannot be read changes

@@ -1,3 +1,5 @@
+import type { ProviderSecretMeta } from "../records/workspace-state.ts";
+
 /** One stored version of a provider's API key. */
 export interface ProviderKey {
   readonly apiKey: string;
@@ -24,3 +26,10 @@ export interface KeyVault {
   /** Removes the legacy entry and every version. */
   deleteAll(providerId: string): Promise<void>;
 }
+
+/** Whether the vault's record is the one that the metadata speaks of, and the given owner's. */
+export const secretMatches = (key: ProviderKey, meta: ProviderSecretMeta, owner: string | null): boolean =>
+  key.scope === meta.scope &&
+  key.updatedAt === meta.updatedAt &&
+  key.ownerUserId === owner &&
+  meta.ownerUserId === owner;

@@ -1,7 +1,8 @@
+import { providerKeyScope } from "../records/provider-scope.ts";
 import type { Provider, ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
 import type { KeyChanges } from "./key-changes.ts";
 import type { KeyVault, ProviderKey } from "./key-vault.ts";
-import { providerKeyScope, secretMatches } from "./provider-scope.ts";
+import { secretMatches } from "./key-vault.ts";
 
 export type KeyReader = Pick<KeyVault, "read">;
 

@@ -1,7 +1,7 @@
 import { builtInProviders, findBuiltInProvider } from "#engine/models/built-in/provider-table.ts";
 import { type BundledModelCacheEntry, sanitizeBundledModelCache } from "#engine/models/catalog/model-cache.ts";
 import { adoptCachedCatalog, cachedCatalog } from "#engine/models/catalog/model-catalog.ts";
-import { sameBaseUrl } from "../keys/provider-scope.ts";
+import { sameBaseUrl } from "../records/provider-scope.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 
 /** Model ids by built-in provider id. */

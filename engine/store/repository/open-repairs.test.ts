@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { doubaoProviderId } from "#engine/models/built-in/provider-table.ts";
-import { providerKeyScope } from "../keys/provider-scope.ts";
+import { providerKeyScope } from "../records/provider-scope.ts";
 import { defaultSettings, type Settings } from "../records/settings.ts";
 import type { ProviderSecretMeta } from "../records/workspace-state.ts";
 import { MemoryStorage } from "../testing/memory-storage.ts";

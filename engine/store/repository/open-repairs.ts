@@ -1,3 +1,4 @@
+import { normalizeBuiltInDefaults } from "../draft/normalize-built-in-defaults.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
 import { reconcileKeys } from "../keys/key-reconciliation.ts";
@@ -12,7 +13,6 @@ import {
 import { repairSettings } from "../records/settings-repair.ts";
 import { interruptedTurnError, isAgentProvider } from "../records/unfinished-turns.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
-import { normalizeBuiltInDefaults } from "./normalize-built-in-defaults.ts";
 
 /**
  * Brings a stored workspace up to date: older forms, keys, the first sync, turns that a restart ended, and the clock. Gives

@@ -1,12 +1,12 @@
-import { builtInProviderConfig } from "#engine/models/built-in/managed-providers.ts";
 import { findBuiltInProvider, isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import type { ProviderConfig, ProviderType } from "#engine/models/provider-config.ts";
+import { builtInProviderConfig } from "#engine/models/providers/managed-providers.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
 import { type KeyReader, readProviderSecret, replaceProviderKey } from "../keys/provider-keys.ts";
-import { providerEndpointIdentity, providerKeyScope } from "../keys/provider-scope.ts";
 import { addTombstones, type Change, dropOutboxEntries, enqueueOutbox } from "../records/mutation-log.ts";
 import { checkProviderEndpoint } from "../records/provider-endpoint-policy.ts";
+import { providerEndpointIdentity, providerKeyScope } from "../records/provider-scope.ts";
 import { type ProviderView, toProviderView } from "../records/record-views.ts";
 import { modelPreferenceFields, type Settings } from "../records/settings.ts";
 import { storableText } from "../records/storable-text.ts";

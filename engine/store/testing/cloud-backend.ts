@@ -1,6 +1,7 @@
-import type { CloudMergeResult, CloudSnapshot } from "../cloud/cloud-merge.ts";
+import type { CloudMergeResult } from "../cloud/cloud-merge.ts";
 import { hasCardOfDeletedCanvas } from "../cloud/cloud-merge-deletions.ts";
 import { syncKeyColumn } from "../cloud/cloud-row.ts";
+import type { CloudSnapshot } from "../cloud/merge-state.ts";
 import type { PulledRow } from "../cloud/pulled-rows.ts";
 import { inOrderOfUpload } from "../cloud/upload-order.ts";
 import { keyOf } from "../records/mutation-log.ts";

@@ -1,4 +1,4 @@
-import type { CloudSnapshot } from "../cloud/cloud-merge.ts";
+import type { CloudSnapshot } from "../cloud/merge-state.ts";
 import { defaultSettings } from "../records/settings.ts";
 import type { Canvas, Node, Provider } from "../records/workspace-state.ts";
 

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { providerDisplayName } from "#engine/models/built-in/managed-providers.ts";
 import { currentConversationScope } from "#engine/models/provider-config.ts";
+import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import { modelLabelWithoutProvider } from "#ui/shared/models/model-names.ts";
 import { orderProviders } from "#ui/shared/models/provider-order.ts";

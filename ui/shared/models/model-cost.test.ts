@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { buildManagedProvider } from "#engine/models/built-in/managed-providers.ts";
 import {
   builtInProviders,
   claudeProviderId,
@@ -9,6 +8,7 @@ import {
   openAiProviderId,
 } from "#engine/models/built-in/provider-table.ts";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
+import { buildManagedProvider } from "#engine/models/providers/managed-providers.ts";
 import {
   type CostProvider,
   findPriceRow,

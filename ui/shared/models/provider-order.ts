@@ -1,4 +1,4 @@
-import { builtInProviderOrder, type NamedProvider } from "#engine/models/built-in/managed-providers.ts";
+import { builtInProviderOrder, type NamedProvider } from "#engine/models/providers/managed-providers.ts";
 
 /** As every list shows them: the built-in ones by their rank, then the user's own. */
 export const orderProviders = <Provider extends NamedProvider>(providers: readonly Provider[]): readonly Provider[] => [

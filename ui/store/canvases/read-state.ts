@@ -1,5 +1,5 @@
 import { pickText } from "#engine/language/language-store.ts";
-import { noticePreview } from "#engine/notices/conversation-notice.ts";
+import { noticePreview } from "#engine/notices/notice-preview.ts";
 import { isReadReceipt, type ReadReceipt, type ReadReceipts, readReceiptEntry } from "#engine/notices/read-receipts.ts";
 import { type UnreadState, unreadFromReceipts } from "#engine/notices/unread-cards.ts";
 import { isSameData, ownField } from "#engine/shared/plain-data.ts";

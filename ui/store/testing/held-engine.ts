@@ -7,7 +7,7 @@ import { createCanvasApi } from "#engine/host/api/data/canvas-api.ts";
 import { createNodeApi } from "#engine/host/api/data/node-api.ts";
 import { createProviderApi } from "#engine/host/api/data/provider-api.ts";
 import { createSettingsApi } from "#engine/host/api/data/settings-api.ts";
-import type { WorkspaceServices } from "#engine/host/workspace/workspace-services.ts";
+import type { WorkspaceServices } from "#engine/host/services/workspace-services.ts";
 import type { EventHub } from "#engine/shared/event-hub.ts";
 import { DeletionStager } from "#engine/store/deletion-stager.ts";
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";

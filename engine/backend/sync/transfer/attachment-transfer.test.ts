@@ -8,7 +8,7 @@ import { AttachmentTransfer } from "./attachment-transfer.ts";
 let cloud: Cloud;
 beforeAll(async () => {
   cloud = await openCloud();
-}, 60_000);
+});
 afterAll(() => cloud.network.close());
 beforeEach(() => cloud.network.faults.clear());
 

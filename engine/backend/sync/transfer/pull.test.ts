@@ -6,7 +6,7 @@ import { pullEntity, pullFullSnapshot, pullTombstones } from "./pull.ts";
 let cloud: Cloud;
 beforeAll(async () => {
   cloud = await openCloud();
-}, 60_000);
+});
 afterAll(() => cloud.network.close());
 beforeEach(() => cloud.network.faults.clear());
 
@@ -30,7 +30,7 @@ test("20,000 cards come once each, whatever their ids and however many share a t
   expect(nodes).toHaveLength(20_000);
   expect(new Set(nodes.map((node) => node.id)).size).toBe(20_000);
   expect(nodes[0]).toMatchObject({ canvas_id: "c", user_message: "" });
-}, 60_000);
+});
 
 test("deletions of one time come once each", async () => {
   const { userId, client } = await openAccount(cloud);

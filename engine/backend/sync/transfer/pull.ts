@@ -1,7 +1,7 @@
 import { mapWithConcurrency } from "#engine/shared/async.ts";
-import type { CloudSnapshot } from "#engine/store/cloud/cloud-merge.ts";
 import { hasCardOfDeletedCanvas } from "#engine/store/cloud/cloud-merge-deletions.ts";
 import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
+import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
 import type { Node, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import { type BackendClient, quoteFilterValue, type Row } from "../../http/backend-client.ts";
 import { type FailureText, rowsOf, tableFailure } from "../backend-answers.ts";

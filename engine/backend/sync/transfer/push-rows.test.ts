@@ -11,7 +11,7 @@ import { pushPendingRows } from "./push-rows.ts";
 let cloud: Cloud;
 beforeAll(async () => {
   cloud = await openCloud();
-}, 60_000);
+});
 afterAll(() => cloud.network.close());
 beforeEach(() => cloud.network.faults.clear());
 

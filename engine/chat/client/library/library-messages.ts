@@ -1,6 +1,5 @@
 import type { FilePart as LibraryFilePart, ModelMessage } from "ai";
-import { breathe } from "#engine/shared/async.ts";
-import { encodeBase64 } from "#engine/shared/bytes.ts";
+import { encodeLargeBase64 } from "#engine/shared/bytes.ts";
 import type { ChatMessage, FilePart } from "../model-turn.ts";
 
 /** A conversation without system messages, as the client library takes it. */
@@ -15,15 +14,8 @@ export const toLibraryMessages = (messages: readonly ChatMessage[]): Promise<Mod
     })),
   );
 
-/** A multiple of three, so that no padding stands between the pieces. */
-const pieceBytes = 3 * 32_768;
-
 /** The library would encode the bytes in one go, and freeze the page for a second with the files of a large turn. */
-const encodeFile = async (file: FilePart): Promise<LibraryFilePart> => {
-  let data = "";
-  for (let start = 0; start < file.data.length; start += pieceBytes) {
-    await breathe();
-    data += encodeBase64(file.data.subarray(start, start + pieceBytes));
-  }
-  return { ...file, data: { type: "data", data } };
-};
+const encodeFile = async (file: FilePart): Promise<LibraryFilePart> => ({
+  ...file,
+  data: { type: "data", data: await encodeLargeBase64(file.data) },
+});

@@ -5,7 +5,7 @@ import type { AccountSummary } from "#engine/backend/session/session-manager.ts"
 import { backendBaseUrl } from "#engine/shared/build-settings.ts";
 import { prefixedError } from "#engine/shared/errors.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
-import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../../services/workspace-services.ts";
 
 export type AuthApi = ReturnType<typeof createAuthApi>;
 

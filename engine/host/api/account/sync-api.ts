@@ -1,6 +1,6 @@
 import type { SyncRunResult } from "#engine/backend/sync/sync-engine.ts";
 import type { SyncStatus } from "#engine/backend/sync/sync-status.ts";
-import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../../services/workspace-services.ts";
 
 export type SyncApi = ReturnType<typeof createSyncApi>;
 

@@ -10,7 +10,7 @@ import type { PickedAttachment } from "#engine/context/attachments/attachment-st
 import type { PickerKind } from "#engine/context/attachments/file-picker.ts";
 import { openAttachmentBytes } from "#engine/context/attachments/open-attachment.ts";
 import type { CardAttachment } from "#engine/store/records/attachment-record.ts";
-import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../../services/workspace-services.ts";
 import { desktopOnly } from "../agents/desktop-only.ts";
 
 export type AttachmentApi = ReturnType<typeof createAttachmentApi>;

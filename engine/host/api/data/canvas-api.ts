@@ -2,7 +2,7 @@ import type { CanvasView } from "#engine/shared/event-hub.ts";
 import { plainObject } from "#engine/store/records/json-values.ts";
 import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import type { CardPlacement } from "#engine/store/repository/card-operations.ts";
-import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../../services/workspace-services.ts";
 
 export type CanvasApi = ReturnType<typeof createCanvasApi>;
 

@@ -1,5 +1,5 @@
 import type { MemoryView } from "#engine/store/records/record-views.ts";
-import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../../services/workspace-services.ts";
 
 export type MemoryApi = ReturnType<typeof createMemoryApi>;
 

@@ -3,7 +3,7 @@ import { pickText } from "#engine/language/language-store.ts";
 import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { CompletionSummaryItem } from "#engine/store/repository/card-operations.ts";
-import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../../services/workspace-services.ts";
 
 export type NodeApi = ReturnType<typeof createNodeApi>;
 

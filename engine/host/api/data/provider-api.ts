@@ -1,10 +1,10 @@
 import type { ConnectionTest } from "#engine/chat/client/model-turn.ts";
-import type { ManagedProvider } from "#engine/models/built-in/managed-providers.ts";
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
+import type { ManagedProvider } from "#engine/models/providers/managed-providers.ts";
 import { prefixedError } from "#engine/shared/errors.ts";
 import type { ProviderView } from "#engine/store/records/record-views.ts";
 import type { ProviderSaveRequest } from "#engine/store/repository/provider-operations.ts";
-import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../../services/workspace-services.ts";
 
 export type ProviderApi = ReturnType<typeof createProviderApi>;
 

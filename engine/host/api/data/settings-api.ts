@@ -1,5 +1,5 @@
 import type { Settings } from "#engine/store/records/settings.ts";
-import type { WorkspaceServices } from "../../workspace/workspace-services.ts";
+import type { WorkspaceServices } from "../../services/workspace-services.ts";
 
 export type SettingsApi = ReturnType<typeof createSettingsApi>;
 

@@ -7,10 +7,10 @@ import type { LocalNotificationDriver } from "#engine/platform/notification-driv
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { openRepository } from "#engine/store/testing/open-repository.ts";
 import { OtherAccountNotices } from "../../notifications/other-account-notices.ts";
+import type { AccountOperations } from "../../services/workspace-services.ts";
 import type { Person, World } from "../../testing/open-world.ts";
 import { createWorkspace } from "../../workspace/create-workspace.ts";
 import type { Workspace } from "../../workspace/workspace.ts";
-import type { AccountOperations } from "../../workspace/workspace-services.ts";
 
 export interface Phone extends Workspace {
   /** How often the user was asked whether the app may notify. */

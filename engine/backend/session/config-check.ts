@@ -1,6 +1,6 @@
 import { backendAnonKey, backendBaseUrl } from "#engine/shared/build-settings.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
-import { decodeJwtPayload } from "../session/session-record.ts";
+import { decodeJwtPayload } from "./session-record.ts";
 
 const secretKeyStart = "sb_secret_";
 const publishableKeyStart = "sb_publishable_";

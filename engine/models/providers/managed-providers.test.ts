@@ -3,7 +3,7 @@ import { backendBaseUrl, directBackendUrl } from "#engine/shared/build-settings.
 
 // Catalogues and candidates are remembered as long as the page lives: each test gets a new page.
 const load = async () => ({
-  ...(await import("./provider-table.ts")),
+  ...(await import("../built-in/provider-table.ts")),
   ...(await import("./managed-providers.ts")),
   ...(await import("./resolve-provider.ts")),
   ...(await import("../catalog/model-catalog.ts")),

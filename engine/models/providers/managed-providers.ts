@@ -1,21 +1,16 @@
-import { curateManagedModels } from "../catalog/curate-models.ts";
-import {
-  type CatalogReasoning,
-  catalogAliases,
-  catalogModels,
-  catalogReasoning,
-  catalogWebSearch,
-} from "../catalog/model-catalog.ts";
-import { groupDatedModels, groupGeminiModels, sortBuiltInModels, undatedModelIds } from "../catalog/model-grouping.ts";
-import { filterBuiltInModels } from "../catalog/offered-models.ts";
-import { rememberModelAliases } from "../catalog/remembered-candidates.ts";
-import type { ProviderConfig, ProviderType } from "../provider-config.ts";
 import {
   type BuiltInProviderEntry,
   catalogOnlySlugs,
   doubaoProviderId,
   requireBuiltInProvider,
-} from "./provider-table.ts";
+} from "../built-in/provider-table.ts";
+import { curateManagedModels } from "../catalog/curate-models.ts";
+import { catalogAliases, catalogModels, catalogReasoning, catalogWebSearch } from "../catalog/model-catalog.ts";
+import { groupDatedModels, groupGeminiModels, sortBuiltInModels, undatedModelIds } from "../catalog/model-grouping.ts";
+import { filterBuiltInModels } from "../catalog/offered-models.ts";
+import { rememberModelAliases } from "../catalog/remembered-candidates.ts";
+import type { CatalogReasoning } from "../effort/effort-levels.ts";
+import type { ProviderConfig, ProviderType } from "../provider-config.ts";
 
 /** A built-in provider as it is listed beside the user's own. */
 export interface ManagedProvider {

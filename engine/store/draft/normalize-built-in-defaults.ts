@@ -1,8 +1,8 @@
-import { doubaoManagedProvider } from "#engine/models/built-in/managed-providers.ts";
 import { doubaoProviderId, hasBuiltInArk, isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
-import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
-import { sameBaseUrl } from "../keys/provider-scope.ts";
+import { doubaoManagedProvider } from "#engine/models/providers/managed-providers.ts";
+import { sameBaseUrl } from "../records/provider-scope.ts";
 import { providerModelPairs, withSettings } from "../records/settings.ts";
+import type { WorkspaceDraft } from "./workspace-draft.ts";
 
 /**
  * Points the default model at the built-in service where nothing else is chosen, and clears choices of a built-in service

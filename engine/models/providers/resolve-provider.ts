@@ -1,10 +1,10 @@
 import { backendBaseUrl, directBackendUrl } from "#engine/shared/build-settings.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
+import { type BuiltInProviderEntry, findBuiltInProvider, isBuiltInProviderId } from "../built-in/provider-table.ts";
 import { catalogCandidates, catalogModels } from "../catalog/model-catalog.ts";
 import { groupDatedModels, groupGeminiModels, type ModelCandidates } from "../catalog/model-grouping.ts";
 import { rememberedModelCandidates } from "../catalog/remembered-candidates.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "../provider-config.ts";
-import { type BuiltInProviderEntry, findBuiltInProvider, isBuiltInProviderId } from "./provider-table.ts";
 
 /** Completes a built-in provider for one model call. The user's own providers come back as they are. */
 export const resolveBuiltInProvider = async (

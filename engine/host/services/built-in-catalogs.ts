@@ -1,6 +1,6 @@
-import { buildManagedProvider, type ManagedProvider } from "#engine/models/built-in/managed-providers.ts";
 import { arkVendorProviderIds, builtInProviderIds } from "#engine/models/built-in/provider-table.ts";
 import { fetchArkVendorModels, fetchBuiltInModels } from "#engine/models/catalog/model-listing.ts";
+import { buildManagedProvider, type ManagedProvider } from "#engine/models/providers/managed-providers.ts";
 import { attemptAction } from "#engine/platform/diagnostics.ts";
 import { timeoutSignal } from "#engine/shared/async.ts";
 import type { BundledModelLists } from "#engine/store/repository/model-cache-operations.ts";

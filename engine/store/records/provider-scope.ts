@@ -1,7 +1,6 @@
 import type { ProviderType } from "#engine/models/provider-config.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
-import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
-import type { ProviderKey } from "./key-vault.ts";
+import type { Provider } from "./workspace-state.ts";
 
 /** Names the endpoint that an API key belongs to: a key is of no use to any other. */
 export const providerEndpointIdentity = (type: ProviderType, baseUrl: string | null): string =>
@@ -12,13 +11,6 @@ export const providerKeyScope = (provider: Pick<Provider, "type" | "baseUrl">): 
 
 export const sameBaseUrl = (one: string | null | undefined, other: string | null | undefined): boolean =>
   withoutEndSlashes(one ?? "") === withoutEndSlashes(other ?? "");
-
-/** Whether the vault's record is the one that the metadata speaks of, and the given owner's. */
-export const secretMatches = (key: ProviderKey, meta: ProviderSecretMeta, owner: string | null): boolean =>
-  key.scope === meta.scope &&
-  key.updatedAt === meta.updatedAt &&
-  key.ownerUserId === owner &&
-  meta.ownerUserId === owner;
 
 const normalizeEndpoint = (text: string): string => {
   const url = parseUrl(text.trim());
