@@ -11,27 +11,27 @@ export const useAppStore = <Selected>(selector: (state: AppState) => Selected): 
 
 /** One card of the open canvas, with its texts as they grow. */
 export const useCard = (nodeId: string | null): Card | undefined => {
-  const subscribe = useCallback((onChange: () => void) => watchCard(nodeId, onChange), [nodeId]);
+  const subscribe = useCallback((onChange: () => void) => subscribeToCard(nodeId, onChange), [nodeId]);
   return useSyncExternalStore(subscribe, () => (nodeId === null ? undefined : appStore.getState().nodes.get(nodeId)));
 };
 
-const cardWatchers = new Map<string | null, Set<() => void>>();
+const cardListeners = new Map<string | null, Set<() => void>>();
 
-const watchCard = (nodeId: string | null, onChange: () => void): (() => void) => {
-  const watchers = cardWatchers.get(nodeId) ?? new Set();
-  cardWatchers.set(nodeId, watchers.add(onChange));
+const subscribeToCard = (nodeId: string | null, onChange: () => void): (() => void) => {
+  const listeners = cardListeners.get(nodeId) ?? new Set();
+  cardListeners.set(nodeId, listeners.add(onChange));
   const unsubscribe = appStore.subscribe((state, previous) => state.nodes !== previous.nodes && onChange());
   return () => {
     unsubscribe();
-    watchers.delete(onChange);
-    if (watchers.size === 0) cardWatchers.delete(nodeId);
+    listeners.delete(onChange);
+    if (listeners.size === 0) cardListeners.delete(nodeId);
   };
 };
 
 /** For a card of the open canvas whose text has grown: the one write that copies nothing. See `AppState.nodes`. */
 export const growCard = (card: Card): void => {
   (appStore.getState().nodes as Map<string, Card>).set(card.id, card);
-  for (const onChange of cardWatchers.get(card.id) ?? []) onChange();
+  for (const onChange of cardListeners.get(card.id) ?? []) onChange();
 };
 
 export const setSettingsOpen = (settingsOpen: boolean): void => appStore.setState({ settingsOpen });

@@ -1,7 +1,7 @@
 import { createSerialQueue, type SerialQueue } from "#engine/shared/async.ts";
 import { createRefreshThrottle, type RefreshThrottle } from "./account/refresh-throttle.ts";
-import { AnswerOrder } from "./answer-order.ts";
 import { CanvasLoadTracker } from "./canvases/canvas-load-tracker.ts";
+import { RequestOrder } from "./request-order.ts";
 import { PendingSendGuard } from "./sending/pending-send-guard.ts";
 import { EarlyStreamBuffer } from "./streaming/early-stream-buffer.ts";
 
@@ -12,10 +12,10 @@ import { EarlyStreamBuffer } from "./streaming/early-stream-buffer.ts";
 export interface StoreSession {
   ended: boolean;
   initRun: Promise<void> | null;
-  readonly canvasListAnswers: AnswerOrder;
-  readonly unreadAnswers: AnswerOrder;
-  readonly providerAnswers: AnswerOrder;
-  readonly settingsAnswers: AnswerOrder;
+  readonly canvasListRequests: RequestOrder;
+  readonly unreadRequests: RequestOrder;
+  readonly providerRequests: RequestOrder;
+  readonly settingsRequests: RequestOrder;
   readonly providerRefreshThrottle: RefreshThrottle;
   readonly canvasLoadRequests: CanvasLoadTracker;
   readonly pendingSends: PendingSendGuard;
@@ -33,10 +33,10 @@ export interface StoreSession {
 const createSession = (): StoreSession => ({
   ended: false,
   initRun: null,
-  canvasListAnswers: new AnswerOrder(),
-  unreadAnswers: new AnswerOrder(),
-  providerAnswers: new AnswerOrder(),
-  settingsAnswers: new AnswerOrder(),
+  canvasListRequests: new RequestOrder(),
+  unreadRequests: new RequestOrder(),
+  providerRequests: new RequestOrder(),
+  settingsRequests: new RequestOrder(),
   providerRefreshThrottle: createRefreshThrottle(),
   canvasLoadRequests: new CanvasLoadTracker(),
   pendingSends: new PendingSendGuard(),

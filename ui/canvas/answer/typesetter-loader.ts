@@ -30,14 +30,14 @@ const loadTypesetter = (): void => void loadOnce().catch(() => {});
 const loadOnce = keepSuccess(async () => {
   try {
     // In tasks of their own: all at once would hold up a slow phone noticeably.
-    const { rehearseTypesetting } = await import("./views/rehearsal.ts");
+    const { warmUpTypesetting } = await import("./views/warm-up.ts");
     await nextTask();
     const typesetter = await import("./views/typeset-answer.tsx");
     await nextTask();
     typesetter.prepareParser();
     await nextTask();
     typesetterStore.setState({ state: typesetter });
-    void rehearseTypesetting();
+    void warmUpTypesetting();
   } catch (error) {
     console.warn("The typesetter of answers could not be loaded", error);
     typesetterStore.setState({ state: "failed" });

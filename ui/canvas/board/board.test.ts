@@ -5,7 +5,7 @@ import { type Card, initialAppState, type PendingNodeDelete } from "#ui/store/ap
 import { appStore } from "#ui/store/app-store.ts";
 import { Board } from "./board.ts";
 import { fitOnFirstShow, keepCardsInSight, serveFocusRequests } from "./view/fits.ts";
-import { followLostCards } from "./view/reveal.ts";
+import { revealLostCards } from "./view/reveal.ts";
 import type { Viewport } from "./view/view-geometry.ts";
 import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts";
 
@@ -46,7 +46,7 @@ const openBoard = (cards: readonly Card[], viewport: Viewport | null = home): Bo
     getViewport: () => board.store.getState().viewport ?? home,
     setViewport: (next) => board.viewportChanged(next),
   });
-  ends.push(board.follow());
+  ends.push(board.subscribe());
   board.sizeChanged(phone);
   return board;
 };
@@ -194,7 +194,7 @@ describe("the view", () => {
   test("follows the open card when a panel covers it, and a note when the keyboard does", () => {
     const board = openBoard([card("a", null, { position: { x: 600, y: 400 } })]);
     let typedInId: string | null = null;
-    ends.push(followLostCards(board, () => typedInId));
+    ends.push(revealLostCards(board, () => typedInId));
     const viewAt = (width: number, height: number): Viewport => {
       board.sizeChanged({ width, height });
       rest();
@@ -211,7 +211,7 @@ describe("the view", () => {
 
   test("follows when every card in sight is carried off, but not to another card after a deletion", () => {
     const board = openBoard([card("a"), card("b", "a", { position: { x: 5_000, y: 0 } })]);
-    ends.push(followLostCards(board, () => null));
+    ends.push(revealLostCards(board, () => null));
     change("a", { position: { x: 2_000, y: 100 } });
     rest();
     expect(board.cardAt({ x: 195, y: 200 })).toBe("a");

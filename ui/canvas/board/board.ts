@@ -74,8 +74,8 @@ export class Board {
     return this.#held() !== null;
   }
 
-  /** Shows the app's cards until the answered function is called. */
-  follow(): () => void {
+  /** Shows the app's cards until the returned function is called. */
+  subscribe(): () => void {
     this.#readCards();
     const unsubscribe = appStore.subscribe((state, before) => {
       if (state.currentCanvasId === this.canvasId && concernsBoard(state, before)) this.#readCards();

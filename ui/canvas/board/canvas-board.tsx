@@ -17,19 +17,19 @@ import { TurnCard } from "../card/turn-card.tsx";
 import { Board } from "./board.ts";
 import { type BoardLayout, clearsSelection, useBoardLayout } from "./board-layout.ts";
 import { type BoardNode, isLargeCanvas } from "./cards/board-nodes.ts";
+import { BoardMinimap } from "./controls/board-minimap.tsx";
+import { StatusPanel } from "./controls/status-panel.tsx";
+import { ZoomControls } from "./controls/zoom-controls.tsx";
 import { CanvasDots } from "./drawing/canvas-dots.tsx";
 import { IosEdgeOverlay } from "./drawing/ios-edge-overlay.tsx";
 import { LinesAndTiles } from "./drawing/lines-and-tiles.tsx";
-import { BoardMinimap } from "./furniture/board-minimap.tsx";
-import { StatusPanel } from "./furniture/status-panel.tsx";
-import { ZoomControls } from "./furniture/zoom-controls.tsx";
 import { pointedCard, typedInCard } from "./gestures/board-targets.ts";
-import { listenToMouseAndKeys } from "./gestures/mouse-and-keys.ts";
-import { listenToFingers } from "./gestures/touch-gestures.ts";
+import { subscribeToMouseAndKeys } from "./gestures/mouse-and-keys.ts";
+import { subscribeToTouches } from "./gestures/touch-gestures.ts";
 import { type OpenCardListeners, openCard } from "./open-card.ts";
 import { fitOnFirstShow, keepCardsInSight, serveFocusRequests } from "./view/fits.ts";
 import { markPans } from "./view/pan-mark.ts";
-import { followLostCards } from "./view/reveal.ts";
+import { revealLostCards } from "./view/reveal.ts";
 import { maxZoom, minZoom, type Viewport } from "./view/view-geometry.ts";
 import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts";
 import "./canvas-board.css";
@@ -131,11 +131,11 @@ const useBoard = (canvasId: string, storedViewport: Viewport | null, { isApp }: 
 
   useLayoutEffect(() => {
     const ends = [
-      board.follow(),
+      board.subscribe(),
       rememberViewport(board),
       fitOnFirstShow(board),
       serveFocusRequests(board),
-      followLostCards(board, typedInCard),
+      revealLostCards(board, typedInCard),
     ];
     if (isApp && !storedViewport) ends.push(keepCardsInSight(board));
     return () => {
@@ -162,8 +162,8 @@ const useGestures = (board: Board, { hasTouchGestures, isApp }: BoardLayout, ope
   const element = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!element.current) return undefined;
-    const endMouse = listenToMouseAndKeys(element.current, board, open, !isApp);
-    const endFingers = hasTouchGestures ? listenToFingers(element.current, board, open) : null;
+    const endMouse = subscribeToMouseAndKeys(element.current, board, open, !isApp);
+    const endFingers = hasTouchGestures ? subscribeToTouches(element.current, board, open) : null;
     const endMarks = isIos ? null : markPans(element.current, board);
     return () => {
       endMouse();

@@ -1,5 +1,6 @@
 import { compactionNotices } from "#engine/language/notice-lines.ts";
 import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { isAgentProvider } from "#engine/store/records/unfinished-turns.ts";
 import type { Card } from "#ui/store/app-state.ts";
 
 /** A note: nobody was asked, and its text is edited in place. */
@@ -10,7 +11,7 @@ export const isCodexCard = (card: Pick<Card, "providerId">): boolean => card.pro
 
 export const isClaudeCodeCard = (card: Pick<Card, "providerId">): boolean => card.providerId === claudeCodeProviderId;
 
-export const isAgentCard = (card: Pick<Card, "providerId">): boolean => isCodexCard(card) || isClaudeCodeCard(card);
+export const isAgentCard = (card: Pick<Card, "providerId">): boolean => isAgentProvider(card.providerId);
 
 /** A turn in which an agent did nothing but shorten its context. */
 export const isCompactionNotice = (

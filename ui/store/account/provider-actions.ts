@@ -9,7 +9,7 @@ import { refreshSettings, saveSettings } from "./settings-actions.ts";
 
 export const refreshProviders = async (): Promise<void> => {
   const session = storeSession();
-  const isNewest = session.providerAnswers.ask();
+  const isNewest = session.providerRequests.begin();
   const listed = await api.provider.list();
   if (!session.ended && isNewest()) showProviders(listed);
 };

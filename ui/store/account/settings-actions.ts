@@ -13,7 +13,7 @@ export const saveSettings = (patch: Partial<Settings>): Promise<void> => takeSet
 /** The read receipts are among the settings, so what is unread changes with them. */
 const takeSettings = async (asked: Promise<Settings>): Promise<void> => {
   const session = storeSession();
-  const isNewest = session.settingsAnswers.ask();
+  const isNewest = session.settingsRequests.begin();
   const answer = await asked;
   if (session.ended) return;
   appStore.setState(({ settings: held, nodes, currentCanvasId, newlyCompletedNodeIds, unreadNodeCanvasIds }) => {

@@ -38,7 +38,7 @@ const loadAccount = async (session: StoreSession): Promise<void> => {
 
 export const refreshCanvases = async (): Promise<void> => {
   const session = storeSession();
-  const isNewest = session.canvasListAnswers.ask();
+  const isNewest = session.canvasListRequests.begin();
   const listed = await api.canvas.list();
   if (session.ended || !isNewest()) return;
   const state = appStore.getState();

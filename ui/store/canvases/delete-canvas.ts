@@ -41,7 +41,7 @@ const settleDeletion = async ({ token, rootNodeId, busy }: PendingNodeDelete): P
 
 const forgetCanvas = (canvasId: string, session: StoreSession): void => {
   leaveCanvas(canvasId);
-  session.canvasListAnswers.dropAwaited();
+  session.canvasListRequests.invalidate();
   dropCanvasUndoEntries(canvasId);
   activityInboxStore.removeCanvas(canvasId);
   appStore.setState(({ canvases, unreadNodeCanvasIds }) => ({

@@ -14,7 +14,7 @@ import { shareStructure } from "../structural-sharing.ts";
 /** Works out anew which cards are unread, on all canvases. */
 export const refreshUnreadNodes = async (): Promise<void> => {
   const session = storeSession();
-  const isNewest = session.unreadAnswers.ask();
+  const isNewest = session.unreadRequests.begin();
   const unreadBefore = appStore.getState().unreadNodeCanvasIds;
   const [listed, deletedIds] = await Promise.all([api.node.completionSummary(), api.node.deletedIds()]);
   if (session.ended || !isNewest()) return;

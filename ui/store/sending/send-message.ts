@@ -86,13 +86,13 @@ const beginCanvas = async (
   session: StoreSession,
 ): Promise<string | null> => {
   let opens = true;
-  const stopWatching = appStore.subscribe(({ currentCanvasId }) => {
+  const unsubscribe = appStore.subscribe(({ currentCanvasId }) => {
     opens &&= currentCanvasId === null;
   });
-  const canvas = await api.canvas.create(canvasTitleFromMessage(content, attachments)).finally(stopWatching);
+  const canvas = await api.canvas.create(canvasTitleFromMessage(content, attachments)).finally(unsubscribe);
   if (session.ended) return null;
   onCanvasCreated?.(canvas.id);
-  session.canvasListAnswers.dropAwaited();
+  session.canvasListRequests.invalidate();
   if (opens) writeLastCanvas(canvas.id);
   appStore.setState(({ canvases, pendingAttachmentDrafts }) => ({
     canvases: [canvas, ...canvases.filter(({ id }) => id !== canvas.id)],

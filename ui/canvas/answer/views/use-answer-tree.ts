@@ -84,7 +84,7 @@ const taskHasTime = (now: number): boolean => {
 let waiting: readonly (() => void)[] = [];
 let serving = false;
 
-/** Answers take turns, one to a frame; one that shows nothing yet goes first. Answers the function that leaves the line. */
+/** Answers take turns, one to a frame; one that shows nothing yet goes first. Returns the function that leaves the queue. */
 const awaitTurn = (redraw: () => void, urgent: boolean): (() => void) => {
   waiting = urgent ? [redraw, ...waiting] : [...waiting, redraw];
   if (!serving) void serve();

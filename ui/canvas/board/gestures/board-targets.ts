@@ -10,7 +10,7 @@ interface Pointed {
 
 const cardControls = "button, input, textarea, select, a, .nodrag, .react-flow__resize-control";
 
-/** The canvas itself, with no card's element and no furniture over it. */
+/** The canvas itself, with no card and no control over it. */
 export const isGround = (target: EventTarget | null): target is Element =>
   target instanceof Element && target.matches(".react-flow__pane");
 

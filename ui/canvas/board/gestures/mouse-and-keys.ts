@@ -3,8 +3,8 @@ import { revealCard } from "../view/reveal.ts";
 import { cardAround, isGround, liesOnCanvas, pointedCard } from "./board-targets.ts";
 import { canvasWheelHandler } from "./wheel-handler.ts";
 
-/** What the board adds to the canvas component for mouse and keys, until the answered function is called. */
-export const listenToMouseAndKeys = (
+/** What the board adds to the canvas component for mouse and keys, until the returned function is called. */
+export const subscribeToMouseAndKeys = (
   element: HTMLElement,
   board: Board,
   openCard: (nodeId: string) => void,

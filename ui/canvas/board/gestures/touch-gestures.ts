@@ -6,7 +6,7 @@ import { ghostClickMs, swallowGhostClick } from "./ghost-click.ts";
 import { Pinch } from "./pinch.ts";
 
 /** Hands each finger on the board to its gesture, until the returned function is called. */
-export const listenToFingers = (element: HTMLElement, board: Board, openCard: (nodeId: string) => void) => {
+export const subscribeToTouches = (element: HTMLElement, board: Board, openCard: (nodeId: string) => void) => {
   const pinch = new Pinch(element, board.camera);
   /** Of the first finger or the pen, for as long as it is alone on the board. Null beside the cards and on their controls. */
   let press: CardPress | null = null;

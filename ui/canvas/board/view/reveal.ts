@@ -20,10 +20,10 @@ export const revealCard = ({ store, camera }: Board, nodeId: string): void => {
 };
 
 /**
- * Follows what is taken out of sight by something other than a move of the view, until the answered function is called.
+ * Follows what is taken out of sight by something other than a move of the view, until the returned function is called.
  * `typedInId` names the card that the soft keyboard is open for.
  */
-export const followLostCards = (board: Board, typedInId: () => string | null): (() => void) =>
+export const revealLostCards = (board: Board, typedInId: () => string | null): (() => void) =>
   board.store.subscribe((state, before) => {
     if (board.isHoldingCard) return;
     const lost =

@@ -134,7 +134,7 @@ export class ReadingPosition {
     this.#touchY = y;
   }
 
-  /** Answers whether the finger went far enough to scroll. */
+  /** Returns whether the finger went far enough to scroll. */
   touchMoved(y: number): boolean {
     const travel = y - (this.#touchY ?? y);
     this.#touchY = y;

@@ -20,7 +20,7 @@ const keyDirections: ReadonlyMap<string, Direction> = new Map([
 const minScrollBarWidth = 12;
 const middleButton = 1;
 
-/** Tells the reading position what the reader does in the scroller, until the answered function is called. */
+/** Tells the reading position what the reader does in the scroller, until the returned function is called. */
 export const trackDetailUserScroll = (
   scroller: HTMLElement,
   position: ReadingPosition,

@@ -19,9 +19,9 @@ export const useCardOpening = ({
   followSentNode: sentNode,
   onFollowSentNodeHandled,
 }: SentCardRequest): { readonly opening: CardOpening; readonly selectInPlace: (cardId: string) => void } => {
-  const [{ openings, watchSelection, selectInPlace, openSent }] = useState(createOpenings);
+  const [{ openings, subscribeToSelection, selectInPlace, openSent }] = useState(createOpenings);
   const opening = useStore(openings);
-  useLayoutEffect(watchSelection, [watchSelection]);
+  useLayoutEffect(subscribeToSelection, [subscribeToSelection]);
 
   const { cardId } = opening;
   useEffect(() => {
@@ -55,7 +55,7 @@ const createOpenings = () => {
 
   return {
     openings,
-    watchSelection: (): (() => void) => {
+    subscribeToSelection: (): (() => void) => {
       update();
       return appStore.subscribe(update);
     },

@@ -43,11 +43,11 @@ export const useReadingPosition = (
     const sizes = new ResizeObserver(() => position.resized());
     for (const element of [scroller, ...scroller.children]) sizes.observe(element);
     const stopTracking = trackDetailUserScroll(scroller, position, { markRead, changeFontSize });
-    const stopWatching = appStore.subscribe((state) => position.progressed(progressOf(state, id)));
+    const unsubscribe = appStore.subscribe((state) => position.progressed(progressOf(state, id)));
     return () => {
       sizes.disconnect();
       stopTracking();
-      stopWatching();
+      unsubscribe();
       position.remember();
     };
   }, [shown, scrollerRef]);

@@ -16,7 +16,7 @@ export const ResizeHandle = ({ onResize }: { readonly onResize: (width: number) 
     event.preventDefault();
     event.stopPropagation();
     endResize.current?.();
-    endResize.current = followResize(event.currentTarget, event.nativeEvent, { onResize, setActive });
+    endResize.current = trackResize(event.currentTarget, event.nativeEvent, { onResize, setActive });
   };
 
   const label = t("拖动调整宽度；触屏请先长按", "Drag to resize; on touchscreens, hold first");
@@ -34,7 +34,7 @@ export const ResizeHandle = ({ onResize }: { readonly onResize: (width: number) 
 };
 
 /** A mouse drags at once. A finger holds first, so that one which only passes the edge changes nothing. */
-const followResize = (
+const trackResize = (
   handle: HTMLElement,
   press: PointerEvent,
   { onResize, setActive }: { onResize(width: number): void; setActive(active: boolean): void },

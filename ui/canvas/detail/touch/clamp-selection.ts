@@ -6,7 +6,7 @@ const unselectableSelector = `${textFieldSelector}, button, [role="button"], img
 type Point = readonly [node: Node, offset: number];
 
 /**
- * Keeps a selection inside the question or answer in which it began, until the answered function is called. A phone's
+ * Keeps a selection inside the question or answer in which it began, until the returned function is called. A phone's
  * handles otherwise leap over the whole panel at the first gap between two texts.
  */
 export const clampSelectionToBlock = (scroller: HTMLElement): (() => void) => {

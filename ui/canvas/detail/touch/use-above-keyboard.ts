@@ -24,12 +24,16 @@ export const useAboveKeyboard = <Floating extends HTMLElement>(): {
   const [pinnedTop, setPinnedTop] = useState<number | null>(null);
   useLayoutEffect(() => {
     const element = ref.current;
-    return element?.parentElement ? watchKeyboard(element, element.parentElement, setPinnedTop) : undefined;
+    return element?.parentElement ? subscribeToKeyboard(element, element.parentElement, setPinnedTop) : undefined;
   }, []);
   return { ref, style: pinnedTop === null ? undefined : { top: pinnedTop, bottom: "auto" } };
 };
 
-const watchKeyboard = (element: HTMLElement, parent: HTMLElement, pin: (top: number | null) => void): (() => void) => {
+const subscribeToKeyboard = (
+  element: HTMLElement,
+  parent: HTMLElement,
+  pin: (top: number | null) => void,
+): (() => void) => {
   const measure = (): Measurement => ({
     height: visibleHeight(),
     width: window.innerWidth,

@@ -15,10 +15,10 @@ const typedInputTypes = new Set(["text", "search", "url", "email", "password", "
 /** A finger's swipe to the right slides the panel away and then closes it. */
 export const useSwipeToClose = (panelRef: RefObject<HTMLElement | null>, onClose: () => void): void => {
   const close = useEffectEvent(onClose);
-  useEffect(() => (panelRef.current ? watchSwipes(panelRef.current, close) : undefined), [panelRef]);
+  useEffect(() => (panelRef.current ? subscribeToSwipes(panelRef.current, close) : undefined), [panelRef]);
 };
 
-const watchSwipes = (panel: HTMLElement, close: () => void): (() => void) => {
+const subscribeToSwipes = (panel: HTMLElement, close: () => void): (() => void) => {
   let start: Touch | null = null;
   let slide: Animation | null = null;
   let swallowsClick = false;

@@ -6,7 +6,7 @@ import { useAppStore } from "#ui/store/app-store.ts";
 import type { Board } from "../board.ts";
 import { arrangeCards } from "../cards/arrange-cards.ts";
 import { UndoButton } from "../undo-button.tsx";
-import "./furniture.css";
+import "./controls.css";
 
 export const StatusPanel = memo(({ board }: { readonly board: Board }) => {
   const { t } = useLanguage();

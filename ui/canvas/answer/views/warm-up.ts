@@ -13,7 +13,7 @@ const pauseMs = 50;
  * Sets a few samples where nobody sees them. For its first formula, its first Chinese and its first code the page finds
  * and opens faces, which takes many times as long as the setting, and should not fall into the middle of an answer.
  */
-export const rehearseTypesetting = async (): Promise<void> => {
+export const warmUpTypesetting = async (): Promise<void> => {
   await Promise.allSettled(formulaFaces.map((face) => document.fonts?.load(face)));
   for (const display of [true, false]) {
     for (const tex of formulaSamples) await layOutUnseen(formulaMarkup(tex, display) ?? "");

@@ -6,7 +6,7 @@ import type { Board } from "../board.ts";
 import { type BoardNode, type BoardNodes, boundsOf } from "../cards/board-nodes.ts";
 import { outlinePath } from "../drawing/outline-path.ts";
 import { centredOn, joinRects, type Rect, shownArea } from "../view/view-geometry.ts";
-import "./furniture.css";
+import "./controls.css";
 
 /** All cards in small, with a frame around what the board shows. A click goes there. */
 export const BoardMinimap = memo(({ board }: { readonly board: Board }) => {

@@ -5,7 +5,7 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { Board } from "../board.ts";
 import { viewOfAllCards } from "../view/fits.ts";
 import { maxZoom, minZoom, zoomAbout } from "../view/view-geometry.ts";
-import "./furniture.css";
+import "./controls.css";
 
 const zoomStep = 1.2;
 
