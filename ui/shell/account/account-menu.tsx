@@ -2,14 +2,17 @@ import { useRef, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { usePolling } from "#ui/shared/requests/use-polling.ts";
 import { AccountAvatar } from "./account-avatar.tsx";
 import { AccountPopup } from "./account-popup.tsx";
 import { AllowancePanel } from "./allowance/allowance-panel.tsx";
 import { useAccountActions } from "./use-account-actions.ts";
-import { useDeviceAccounts, useRepeatedRefresh } from "./use-device-accounts.ts";
+import { useDeviceAccounts } from "./use-device-accounts.ts";
 import { useSyncStatus } from "./use-sync-status.ts";
 import "./account-menu.css";
 import "./held-back.css";
+
+const refreshDelayMs = 1_500;
 
 interface AccountMenuProps {
   /** Whether the list that holds it is on screen. The popup goes with the list. */
@@ -29,7 +32,12 @@ export const AccountMenu = ({ visible }: AccountMenuProps) => {
   const actions = useAccountActions(status?.loginPending ?? false, refresh);
   const syncStatus = useSyncStatus();
   const restoring = status?.sessionRecoveryPending ?? false;
-  useRepeatedRefresh(restoring || actions.waiting, refresh);
+  // No event tells of these changes.
+  usePolling(restoring || actions.waiting ? "changing" : null, {
+    read: refresh,
+    pauseMs: () => refreshDelayMs,
+    pauseFirst: true,
+  });
   useOutsidePress([area], () => setOpen(false));
 
   const active = accounts?.find((account) => account.active);

@@ -59,21 +59,3 @@ const withoutBacklog = (read: () => Promise<void>): (() => Promise<void>) => {
     return next;
   };
 };
-
-const pollDelayMs = 1_500;
-
-/** For changes that no event tells of: refreshes while `active`, each time a while after the last has ended. */
-export const useRepeatedRefresh = (active: boolean, refresh: DeviceAccounts["refresh"]): void =>
-  useEffect(() => {
-    if (!active) return;
-    let wanted = true;
-    const again = async (): Promise<void> => {
-      await refresh();
-      if (wanted) timer = setTimeout(again, pollDelayMs);
-    };
-    let timer = setTimeout(again, pollDelayMs);
-    return () => {
-      wanted = false;
-      clearTimeout(timer);
-    };
-  }, [active, refresh]);
