@@ -1,5 +1,7 @@
 import { breathe } from "./async.ts";
 
+export const mebibyte = 1_048_576;
+
 /** Standard Base64, with padding. */
 export const encodeBase64 = (bytes: Uint8Array): string => {
   let text = "";

@@ -1,8 +1,8 @@
 import type { Platform, SavedFile } from "#engine/platform/platform.ts";
-import { encodeLargeBase64 } from "#engine/shared/bytes.ts";
+import { encodeLargeBase64, mebibyte } from "#engine/shared/bytes.ts";
 import { sanitizeAttachmentName } from "./picked-file-checks.ts";
 
-const maxOpenedBytes = 64 * 1_048_576;
+const maxOpenedBytes = 64 * mebibyte;
 /** Long enough for the browser to take the file. */
 const addressLifeMs = 60_000;
 
