@@ -1,9 +1,9 @@
 import { createSerialQueue, type SerialQueue } from "#engine/shared/async.ts";
 import { createRefreshThrottle, type RefreshThrottle } from "./account/refresh-throttle.ts";
 import { CanvasLoadTracker } from "./canvases/canvas-load-tracker.ts";
+import { EarlyStreamBuffer } from "./cards/early-stream-buffer.ts";
+import { PendingSendGuard } from "./cards/pending-send-guard.ts";
 import { RequestOrder } from "./request-order.ts";
-import { PendingSendGuard } from "./sending/pending-send-guard.ts";
-import { EarlyStreamBuffer } from "./streaming/early-stream-buffer.ts";
 
 /**
  * What the actions share and no view looks at. It lasts as long as one account is on screen: an action takes it before

@@ -8,16 +8,16 @@ import { appStore } from "./app-store.ts";
 import { createCanvas, init, refreshCanvases } from "./canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "./canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "./canvases/read-state.ts";
+import { hiddenByPendingDeletes } from "./cards/staged-subtrees.ts";
+import type { StreamedField } from "./cards/stream-text.ts";
 import { canvasUndoStore } from "./editing/canvas-undo.ts";
 import { deleteSubtree, stagedDeleteTtl } from "./editing/card-deletion.ts";
 import { savePosition } from "./editing/card-geometry.ts";
 import { updateManualNodeContent } from "./editing/manual-content.ts";
-import { hiddenByPendingDeletes } from "./editing/staged-subtrees.ts";
 import { undoCanvasAction } from "./editing/undo-canvas-action.ts";
 import { resetAppStore } from "./reset-app-store.ts";
 import { cancelNode } from "./sending/cancel-card.ts";
 import { send } from "./sending/send-message.ts";
-import type { StreamedField } from "./streaming/stream-text.ts";
 import { settle } from "./testing/held-calls.ts";
 import { type HeldEngine, messageSaying, openHeldEngine, twoCanvases } from "./testing/held-engine.ts";
 

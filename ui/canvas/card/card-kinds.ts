@@ -1,6 +1,5 @@
 import { compactionNotices } from "#engine/language/notice-lines.ts";
-import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
-import { isAgentProvider } from "#engine/store/records/unfinished-turns.ts";
+import { claudeCodeProviderId, codexAgentProviderId, isAgentProvider } from "#engine/shared/identifiers.ts";
 import type { Card } from "#ui/store/app-state.ts";
 
 /** A note: nobody was asked, and its text is edited in place. */

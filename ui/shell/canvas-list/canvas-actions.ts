@@ -5,8 +5,8 @@ import { messageOf } from "#engine/shared/errors.ts";
 import type { Canvas } from "#ui/store/app-state.ts";
 import { openConfirm, openPrompt, setBanner } from "#ui/store/app-store.ts";
 import { renameCanvas } from "#ui/store/canvases/canvas-list.ts";
-import { deleteCanvas } from "#ui/store/canvases/delete-canvas.ts";
 import { openCanvas } from "#ui/store/canvases/open-canvas.ts";
+import { deleteCanvas } from "#ui/store/editing/delete-canvas.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 
 type Listed = Pick<Canvas, "id" | "title">;

@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest";
 import { appStore } from "../app-store.ts";
 import { deleteSubtree } from "../editing/card-deletion.ts";
+import { deleteCanvas } from "../editing/delete-canvas.ts";
 import { readLastCanvas, writeLastCanvas } from "../local-memory.ts";
 import { openHeldEngine } from "../testing/held-engine.ts";
 import { applyCanvasUpdate, init, refreshCanvases, renameCanvas, setCanvasWebSearch } from "./canvas-list.ts";
-import { deleteCanvas } from "./delete-canvas.ts";
 import { openCanvas } from "./open-canvas.ts";
 
 const state = appStore.getState;

@@ -1,10 +1,10 @@
 import { computeUnread } from "#engine/notices/unread-cards.ts";
 import { type AppState, type Card, initialAppState } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
-import { hiddenByPendingDeletes } from "../editing/staged-subtrees.ts";
+import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
+import { mergeStreamingNode } from "../cards/stream-text.ts";
 import { readOpenDetail, writeLastCanvas, writeOpenDetail } from "../local-memory.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
-import { mergeStreamingNode } from "../streaming/stream-text.ts";
 import { shareStructure } from "../structural-sharing.ts";
 
 export interface OpenCanvasOptions {

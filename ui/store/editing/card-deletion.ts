@@ -5,13 +5,13 @@ import { appStore, setBanner } from "../app-store.ts";
 import { refreshCanvases } from "../canvases/canvas-list.ts";
 import { leaveCanvas, openCanvas, selectNode } from "../canvases/open-canvas.ts";
 import { refreshUnreadNodes } from "../canvases/read-state.ts";
+import { hiddenByPendingDeletes, idsFrom } from "../cards/staged-subtrees.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { forgetLastCanvas } from "../local-memory.ts";
 import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { canvasUndoStore, dropUndoEntry, recordUndoEntry } from "./canvas-undo.ts";
 import { knownCards } from "./pending-delete-filter.ts";
-import { hiddenByPendingDeletes, idsFrom } from "./staged-subtrees.ts";
 
 /** How long a deletion can be called off. The engine waits twice as long for it to be carried out. */
 export const stagedDeleteTtl = 30_000;

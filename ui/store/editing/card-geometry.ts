@@ -5,9 +5,9 @@ import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import type { CardPlacement } from "#engine/store/repository/card-operations.ts";
 import type { Card } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
+import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
 import { storeSession } from "../store-session.ts";
 import { canvasUndoStore, dropUndoEntry, recordUndoEntry } from "./canvas-undo.ts";
-import { hiddenByPendingDeletes } from "./staged-subtrees.ts";
 import { layoutCardTree } from "./tree-layout.ts";
 
 /** Where the board shows a card. It may differ from what is stored: a new card has no stored place. */

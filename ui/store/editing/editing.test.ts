@@ -5,6 +5,7 @@ import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { appStore } from "../app-store.ts";
 import { init } from "../canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "../canvases/open-canvas.ts";
+import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
 import { resetAppStore } from "../reset-app-store.ts";
 import { settle } from "../testing/held-calls.ts";
 import { openHeldEngine, twoCanvases } from "../testing/held-engine.ts";
@@ -12,7 +13,6 @@ import { canvasUndoStore } from "./canvas-undo.ts";
 import { deleteSubtree, stagedDeleteTtl, undoPendingNodeDelete } from "./card-deletion.ts";
 import { autoLayout, saveGeometry, savePosition } from "./card-geometry.ts";
 import { updateManualNodeContent } from "./manual-content.ts";
-import { hiddenByPendingDeletes } from "./staged-subtrees.ts";
 import { undoCanvasAction } from "./undo-canvas-action.ts";
 
 const state = () => appStore.getState();

@@ -1,4 +1,4 @@
-import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { isAgentProvider } from "#engine/shared/identifiers.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { withEntry, withId, withoutEntry, withoutId } from "../changed-copies.ts";
@@ -12,7 +12,7 @@ export const cancelNode = async (nodeId: string): Promise<void> => {
   const card = state.nodes.get(nodeId);
   if (card?.status !== "streaming" || state.stoppingNodeIds.has(nodeId)) return;
   // An agent works on another computer, and has stopped only when that says so.
-  const isAgent = [codexAgentProviderId, claudeCodeProviderId].includes(card.providerId);
+  const isAgent = isAgentProvider(card.providerId);
   appStore.setState({ stoppingNodeIds: withId(state.stoppingNodeIds, nodeId), ...(!isAgent && stopped(state, card)) });
   try {
     await api.node.cancel(nodeId);

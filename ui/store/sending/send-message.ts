@@ -10,8 +10,8 @@ import { refreshCanvases, setCanvasThinking, setCanvasWebSearch } from "../canva
 import { canvasWithoutCards, openCanvas } from "../canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
 import { selectionAfterSend } from "../card-choice.ts";
+import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
 import { withEntry } from "../changed-copies.ts";
-import { hiddenByPendingDeletes } from "../editing/staged-subtrees.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { writeLastCanvas } from "../local-memory.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";

@@ -1,6 +1,6 @@
 import type { AppState, Card } from "#ui/store/app-state.ts";
 import { highlightPathIds } from "#ui/store/card-choice.ts";
-import { hiddenByPendingDeletes } from "#ui/store/editing/staged-subtrees.ts";
+import { hiddenByPendingDeletes } from "#ui/store/cards/staged-subtrees.ts";
 
 /** What the board shows of the app's state. The texts of its cards may be out of date: each card reads its own. */
 export interface BoardCards {

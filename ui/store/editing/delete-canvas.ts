@@ -1,13 +1,13 @@
 import { pickText } from "#engine/language/language-store.ts";
 import type { PendingNodeDelete } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
-import { dropCanvasUndoEntries, dropUndoEntry } from "../editing/canvas-undo.ts";
-import { clearFinalizeTimer, finalizePendingNodeDelete } from "../editing/card-deletion.ts";
+import { refreshCanvases } from "../canvases/canvas-list.ts";
+import { leaveCanvas, openCanvas } from "../canvases/open-canvas.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
-import { refreshCanvases } from "./canvas-list.ts";
-import { leaveCanvas, openCanvas } from "./open-canvas.ts";
+import { dropCanvasUndoEntries, dropUndoEntry } from "./canvas-undo.ts";
+import { clearFinalizeTimer, finalizePendingNodeDelete } from "./card-deletion.ts";
 
 /** For good. Fails only when the canvas is still there. */
 export const deleteCanvas = async (canvasId: string): Promise<void> => {
