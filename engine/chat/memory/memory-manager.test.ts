@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { answer } from "#emulators/models/mind/answer.ts";
+import { answerQuestion } from "#emulators/models/answers/answer-question.ts";
 import { defaultSettings } from "#engine/store/records/settings.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import { openRepository } from "#engine/store/testing/open-repository.ts";
@@ -10,7 +10,7 @@ import { MemoryManager } from "./memory-manager.ts";
 type Generate = (request: PromptRequest) => Promise<string>;
 
 const emulatedModel: Generate = async ({ modelId, prompt, maxOutputTokens = null }) =>
-  answer({
+  answerQuestion({
     model: modelId,
     system: "",
     turns: [{ role: "user", text: prompt, files: [] }],

@@ -1,6 +1,6 @@
-import { buildManagedProvider } from "#engine/models/providers/managed-providers.ts";
 import { builtInProviderIds } from "#engine/models/built-in/provider-table.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { buildManagedProvider } from "#engine/models/providers/managed-providers.ts";
 import { warnActionFailed } from "#engine/platform/diagnostics.ts";
 import { createSerialQueue, joinSignals, untilAborted, withTimeout } from "#engine/shared/async.ts";
 import { createAbortError } from "#engine/shared/errors.ts";

@@ -1,4 +1,6 @@
+import { maxAttachmentTotalBytes } from "#engine/context/attachments/attachment-limits.ts";
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { AncestorTurn } from "#engine/store/repository/card-subtrees.ts";
 import type { ChatMessage } from "../client/model-turn.ts";
@@ -12,8 +14,6 @@ import {
   totalAttachmentBytes,
 } from "./turn-messages.ts";
 
-const mebibyte = 1_048_576;
-export const maxAttachmentTotalBytes = 16 * mebibyte;
 /** What a phone can hold at once, with the new message's own attachments. */
 export const attachmentMemoryBudget = 16 * mebibyte;
 

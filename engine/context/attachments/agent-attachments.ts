@@ -1,5 +1,6 @@
 import { isUuid, newId } from "#engine/shared/identifiers.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { maxAttachmentBytes, maxAttachments, maxImageBytes } from "./attachment-limits.ts";
 
 /** A file that travels with a message to an agent. Its content lies in the cloud under its digest. */
 export interface RemoteAttachment {
@@ -17,11 +18,6 @@ export interface MemoryAttachment extends RemoteAttachment {
   readonly source: "memory";
   readonly data: Uint8Array;
 }
-
-export const maxAttachments = 10;
-export const maxImageBytes = 8 * 1_048_576;
-/** Of one file, and of all attachments of a message together. */
-export const maxAttachmentBytes = 50 * 1_048_576;
 
 /** Checked copies of the descriptors, without what else they carry. */
 export const validateAttachments = (value: unknown): readonly RemoteAttachment[] => {

@@ -5,6 +5,7 @@ import { newId } from "#engine/shared/identifiers.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import { sniffAttachmentType } from "#engine/store/records/attachment-content.ts";
 import type { AttachmentIntake } from "./attachment-intake.ts";
+import { maxAttachmentTotalBytes } from "./attachment-limits.ts";
 
 export interface ArxivReference {
   readonly id: string;
@@ -16,8 +17,6 @@ interface ArxivHttp {
   readonly fetch: typeof fetch;
   readonly interceptedTarget: WebViewHttp["interceptedTarget"];
 }
-
-const maxPdfBytes = 16 * 1_048_576;
 
 /** Fetches a paper by its number or link. Whatever goes wrong is the one error of the answer. */
 export const importArxivAttachment = async (
@@ -141,5 +140,5 @@ const readPdfBytes = async (response: Response): Promise<Uint8Array> => {
 };
 
 const requirePdfSize = (size: number): void => {
-  if (size > maxPdfBytes) throw new Error("arXiv PDF 超过 16MB 限制");
+  if (size > maxAttachmentTotalBytes) throw new Error("arXiv PDF 超过 16MB 限制");
 };

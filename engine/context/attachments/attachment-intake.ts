@@ -1,8 +1,10 @@
 import type { Platform } from "#engine/platform/platform.ts";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { plainObject } from "#engine/store/records/json-values.ts";
-import { type MemoryAttachment, maxAttachmentBytes, memoryFileAttachment } from "./agent-attachments.ts";
-import { maxPickedBytes, maxPickedFiles, type PickedAttachment } from "./attachment-store.ts";
+import { type MemoryAttachment, memoryFileAttachment } from "./agent-attachments.ts";
+import { maxAttachmentBytes, maxAttachments, maxAttachmentTotalBytes } from "./attachment-limits.ts";
+import type { PickedAttachment } from "./attachment-store.ts";
 import { openFilePicker, type PickerKind, pickerKinds } from "./file-picker.ts";
 import { sanitizeAttachmentName, validateAttachmentBytes, withExtension } from "./picked-file-checks.ts";
 
@@ -38,7 +40,7 @@ export const collectPickedFiles = (
   required: RequiredKind,
   videosAllowed = false,
 ): Promise<AttachmentIntake> => {
-  const limit = required === "file" || videosAllowed ? maxAttachmentBytes : maxPickedBytes;
+  const limit = required === "file" || videosAllowed ? maxAttachmentBytes : maxAttachmentTotalBytes;
   const offers = files.map((file, index): Offer => {
     const label = labelOf(file.name, `附件 ${index + 1}`);
     const isVideo = videosAllowed && file.type.startsWith("video/");
@@ -70,7 +72,7 @@ export const prepareDroppedFiles = async (dropped: unknown): Promise<AttachmentI
       read: () => pickedAttachment(label, requireBytes(data, `${label}:文件数据无效`)),
     };
   });
-  return takeOffers(offers, maxPickedBytes, tooManyFiles);
+  return takeOffers(offers, maxAttachmentTotalBytes, tooManyFiles);
 };
 
 /** Checks images that were pasted. The type that came with each must be the one it has. */
@@ -89,10 +91,10 @@ export const prepareClipboardImages = (pasted: unknown): Promise<AttachmentIntak
     };
     return { label, size: sizeOf(data), read };
   });
-  return takeOffers(offers, maxPickedBytes, `一次最多添加 ${maxPickedFiles} 张图片`);
+  return takeOffers(offers, maxAttachmentTotalBytes, `一次最多添加 ${maxAttachments} 张图片`);
 };
 
-const tooManyFiles = `一次最多添加 ${maxPickedFiles} 个附件`;
+const tooManyFiles = `一次最多添加 ${maxAttachments} 个附件`;
 
 /** A file that was offered, not yet read. */
 interface Offer {
@@ -104,11 +106,11 @@ interface Offer {
 /** Takes the offers one by one, as long as their sizes fit together. Each that fails leaves a message. */
 const takeOffers = async (offers: readonly Offer[], limit: number, tooMany: string): Promise<AttachmentIntake> => {
   const files: (PickedAttachment | MemoryAttachment)[] = [];
-  const errors: string[] = offers.length > maxPickedFiles ? [tooMany] : [];
+  const errors: string[] = offers.length > maxAttachments ? [tooMany] : [];
   let total = 0;
-  for (const { label, size, read } of offers.slice(0, maxPickedFiles)) {
+  for (const { label, size, read } of offers.slice(0, maxAttachments)) {
     try {
-      if (total + size > limit) throw new Error(`${label}:附件合计超过 ${limit / 1_048_576}MB`);
+      if (total + size > limit) throw new Error(`${label}:附件合计超过 ${limit / mebibyte}MB`);
       const file = await read();
       total += file.size;
       files.push(file);

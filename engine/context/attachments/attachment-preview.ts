@@ -1,5 +1,5 @@
+import { maxImagePixels } from "./attachment-limits.ts";
 import { type ImageSize, readImageSize } from "./image-size.ts";
-import { maxImagePixels } from "./picked-file-checks.ts";
 
 const longestSide = 1_600;
 

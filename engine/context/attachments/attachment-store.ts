@@ -9,6 +9,7 @@ import {
   parseAttachmentRecord,
   type StoredAttachment,
 } from "#engine/store/records/attachment-record.ts";
+import { maxAttachments, maxAttachmentTotalBytes } from "./attachment-limits.ts";
 import { renderPreviewWebp } from "./attachment-preview.ts";
 import { sanitizeAttachmentName, validateAttachmentBytes, withExtension } from "./picked-file-checks.ts";
 
@@ -27,9 +28,6 @@ export type LoadedAttachment =
       readonly mediaType: string;
       readonly data: Uint8Array;
     };
-
-export const maxPickedFiles = 10;
-export const maxPickedBytes = 16 * 1_048_576;
 
 const storeName = "files";
 
@@ -89,9 +87,9 @@ export class AttachmentStore {
 
   /** Stores the files of a message and gives their records: all of them, or none. */
   async storePicked(picked: readonly PickedAttachment[]): Promise<readonly StoredAttachment[]> {
-    if (picked.length > maxPickedFiles) throw new Error(`一次最多添加 ${maxPickedFiles} 个附件`);
+    if (picked.length > maxAttachments) throw new Error(`一次最多添加 ${maxAttachments} 个附件`);
     const total = picked.reduce((sum, { size }) => sum + size, 0);
-    if (!Number.isSafeInteger(total) || total > maxPickedBytes) throw new Error("附件合计超过 16MB");
+    if (!Number.isSafeInteger(total) || total > maxAttachmentTotalBytes) throw new Error("附件合计超过 16MB");
     const stored = new Map<string, StoredAttachment>();
     try {
       for (const file of picked) {

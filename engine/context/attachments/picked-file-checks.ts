@@ -1,11 +1,7 @@
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { type SniffedFileType, sniffAttachmentType } from "#engine/store/records/attachment-content.ts";
+import { maxAttachmentTotalBytes, maxImageBytes, maxImagePixels } from "./attachment-limits.ts";
 import { readImageSize } from "./image-size.ts";
-
-const mebibyte = 1_048_576;
-
-/** More would not fit a phone's memory once decoded. */
-export const maxImagePixels = 16_000_000;
 
 /** The type of a newly picked file. A failure says what is wrong, after the label. */
 export const validateAttachmentBytes = (bytes: Uint8Array, label: string): SniffedFileType => {
@@ -18,8 +14,8 @@ export const validateAttachmentBytes = (bytes: Uint8Array, label: string): Sniff
 const problemOf = (bytes: Uint8Array, type: SniffedFileType | null): string | null => {
   if (bytes.length === 0) return "文件内容为空";
   if (!type) return "仅支持 PNG、JPEG、WebP、GIF 图片或 PDF";
-  if (type.kind === "pdf") return bytes.length > 16 * mebibyte ? "PDF 超过 16MB" : null;
-  if (bytes.length > 8 * mebibyte) return "图片超过 8MB";
+  if (type.kind === "pdf") return bytes.length > maxAttachmentTotalBytes ? "PDF 超过 16MB" : null;
+  if (bytes.length > maxImageBytes) return "图片超过 8MB";
   const size = readImageSize(bytes, type.mediaType);
   if (!size?.width || !size.height) return "图片内容损坏或无法读取尺寸";
   return size.width * size.height > maxImagePixels ? "图片像素超过移动端 1600 万限制" : null;

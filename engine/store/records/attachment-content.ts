@@ -1,3 +1,4 @@
+import { mebibyte } from "#engine/shared/bytes.ts";
 import {
   type AttachmentKind,
   checkAttachmentRecord,
@@ -12,7 +13,6 @@ export interface SniffedFileType {
   readonly extension: string;
 }
 
-const mebibyte = 1_048_576;
 /** Larger for a PDF than what this device stores: cloud copies come from other devices too. */
 const contentSizeLimits = { image: 8 * mebibyte, pdf: 64 * mebibyte, text: mebibyte } satisfies Record<
   AttachmentKind,

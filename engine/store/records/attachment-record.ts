@@ -1,3 +1,4 @@
+import { mebibyte } from "#engine/shared/bytes.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
 import { plainObject } from "./json-values.ts";
 
@@ -23,7 +24,6 @@ export interface StoredAttachment extends CardAttachment {
 }
 
 const maxCardAttachments = 100;
-const mebibyte = 1_048_576;
 const storedSizeLimits = { image: 8 * mebibyte, pdf: 16 * mebibyte, text: mebibyte } satisfies Record<
   AttachmentKind,
   number

@@ -1,4 +1,3 @@
-import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import type { Node } from "./workspace-state.ts";
 
 /** What a card says whose turn had not ended when the app was closed. */
@@ -19,7 +18,3 @@ export const chooseCard = (local: Node, remote: Node): Node => {
  */
 export const isUnfinishedTurn = ({ status, error }: { readonly status: unknown; readonly error: unknown }): boolean =>
   status === "streaming" || (status === "error" && error === interruptedTurnError);
-
-/** Turns of agents run on other computers, and do not end with the app. */
-export const isAgentProvider = (providerId: string): boolean =>
-  providerId === codexAgentProviderId || providerId === claudeCodeProviderId;

@@ -1,3 +1,4 @@
+import { isAgentProvider } from "#engine/shared/identifiers.ts";
 import { normalizeBuiltInDefaults } from "../draft/normalize-built-in-defaults.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
@@ -11,7 +12,7 @@ import {
   withSettings,
 } from "../records/settings.ts";
 import { repairSettings } from "../records/settings-repair.ts";
-import { interruptedTurnError, isAgentProvider } from "../records/unfinished-turns.ts";
+import { interruptedTurnError } from "../records/unfinished-turns.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 
 /**

@@ -1,3 +1,4 @@
+import { maxAttachmentTotalBytes } from "#engine/context/attachments/attachment-limits.ts";
 import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
 import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import { appStore } from "#ui/store/app-store.ts";
@@ -7,8 +8,6 @@ import { type ComposedMessage, submitDraft } from "../draft/submit-draft.ts";
 import { chatOptionsOf } from "./chat-settings.ts";
 import { chatStore } from "./chat-store.ts";
 
-const maxTotalMebibytes = 16;
-
 /** Conversations with a model. */
 export const chatMode: ComposerMode = {
   name: "chat",
@@ -16,7 +15,7 @@ export const chatMode: ComposerMode = {
   submit: () => submitDraft(chatMode, composeMessage),
   attachmentRules: {
     forAgent: false,
-    filter: (waiting, offered) => filterByLimits(waiting, offered, maxTotalMebibytes),
+    filter: (waiting, offered) => filterByLimits(waiting, offered, maxAttachmentTotalBytes),
   },
 };
 

@@ -17,7 +17,7 @@ vi.mock(import("./broken-image.ts"), () => ({ isBrokenImage: async () => false }
 const mebibyte = 1_048_576;
 const rules: AttachmentRules = {
   forAgent: false,
-  filter: (waiting, offered) => filterByLimits(waiting, offered, 16),
+  filter: (waiting, offered) => filterByLimits(waiting, offered, 16 * mebibyte),
 };
 const png = (name: string, megabytes = 0, type = "image/png") =>
   new File([pngFile(2, 2, megabytes * mebibyte)], name, { type });

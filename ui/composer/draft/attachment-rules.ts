@@ -1,5 +1,7 @@
+import { maxAttachments } from "#engine/context/attachments/attachment-limits.ts";
 import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import { pickText } from "#engine/language/language-store.ts";
+import { mebibyte } from "#engine/shared/bytes.ts";
 
 /** What a mode lets go along with a message. */
 export interface AttachmentRules {
@@ -18,25 +20,23 @@ export interface Filtered<Item> {
 
 export type Sized = Pick<PendingAttachment, "size">;
 
-export const maxFiles = 10;
-
 /** Takes the files in their order while they fit beside those that wait already. A small one may follow a refused one. */
 export const filterByLimits = <Item extends Sized>(
   waiting: readonly Sized[],
   offered: readonly Item[],
-  maxTotalMebibytes: number,
+  maxTotalBytes: number,
 ): Filtered<Item> => {
   const accepted: Item[] = [];
   const refusals = new Set<string>();
   for (const file of offered) {
     const taken = [...waiting, ...accepted];
-    if (taken.length >= maxFiles) {
-      refusals.add(pickText(`待发送附件最多 ${maxFiles} 个`, `You can attach up to ${maxFiles} files`));
-    } else if (!fitsBeside(taken, file, maxTotalMebibytes)) {
+    if (taken.length >= maxAttachments) {
+      refusals.add(pickText(`待发送附件最多 ${maxAttachments} 个`, `You can attach up to ${maxAttachments} files`));
+    } else if (!fitsBeside(taken, file, maxTotalBytes)) {
       refusals.add(
         pickText(
-          `待发送附件合计不能超过 ${maxTotalMebibytes}MB`,
-          `Attachments cannot exceed ${maxTotalMebibytes} MB in total`,
+          `待发送附件合计不能超过 ${maxTotalBytes / mebibyte}MB`,
+          `Attachments cannot exceed ${maxTotalBytes / mebibyte} MB in total`,
         ),
       );
     } else {
@@ -46,7 +46,5 @@ export const filterByLimits = <Item extends Sized>(
   return { accepted, refusals: [...refusals] };
 };
 
-export const mebibyte = 1_048_576;
-
-export const fitsBeside = (taken: readonly Sized[], file: Sized, maxTotalMebibytes: number): boolean =>
-  taken.reduce((total, { size }) => total + size, file.size) <= maxTotalMebibytes * mebibyte;
+export const fitsBeside = (taken: readonly Sized[], file: Sized, maxTotalBytes: number): boolean =>
+  taken.reduce((total, { size }) => total + size, file.size) <= maxTotalBytes;

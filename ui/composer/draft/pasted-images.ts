@@ -1,10 +1,14 @@
+import {
+  maxAttachments,
+  maxAttachmentTotalBytes,
+  maxImageBytes,
+} from "#engine/context/attachments/attachment-limits.ts";
 import type { OfferedFile } from "#engine/host/api/data/attachment-api.ts";
 import { pickText } from "#engine/language/language-store.ts";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import { messageOf } from "#engine/shared/errors.ts";
-import { type Filtered, fitsBeside, maxFiles, mebibyte, type Sized } from "./attachment-rules.ts";
+import { type Filtered, fitsBeside, type Sized } from "./attachment-rules.ts";
 
-const maxImageMebibytes = 8;
-const maxTotalMebibytes = 16;
 const pastedTypes: ReadonlySet<string> = new Set(["image/png", "image/jpeg", "image/jpg", "image/webp", "image/gif"]);
 
 /** The images in a clipboard, without what else it holds. */
@@ -22,8 +26,10 @@ export const readPastedImages = async (
   const accepted: OfferedFile[] = [];
   const refusals = new Set<string>();
   for (const [index, image] of images.entries()) {
-    if (taken.length >= maxFiles) {
-      refusals.add(pickText(`待发送的粘贴图片最多 ${maxFiles} 张`, `You can paste up to ${maxFiles} images`));
+    if (taken.length >= maxAttachments) {
+      refusals.add(
+        pickText(`待发送的粘贴图片最多 ${maxAttachments} 张`, `You can paste up to ${maxAttachments} images`),
+      );
       break;
     }
     try {
@@ -45,14 +51,14 @@ const assertPastable = (taken: readonly Sized[], image: File): void => {
       pickText("不支持的图片格式(仅支持 PNG/JPEG/WebP/GIF)", "unsupported image format (PNG/JPEG/WebP/GIF only)"),
     );
   }
-  if (image.size > maxImageMebibytes * mebibyte) {
-    throw new Error(pickText(`图片超过 ${maxImageMebibytes}MB`, `image exceeds ${maxImageMebibytes} MB`));
+  if (image.size > maxImageBytes) {
+    throw new Error(pickText(`图片超过 ${maxImageBytes / mebibyte}MB`, `image exceeds ${maxImageBytes / mebibyte} MB`));
   }
-  if (!fitsBeside(taken, image, maxTotalMebibytes)) {
+  if (!fitsBeside(taken, image, maxAttachmentTotalBytes)) {
     throw new Error(
       pickText(
-        `移动端待发送的粘贴图片合计超过 ${maxTotalMebibytes}MB`,
-        `pasted images exceed ${maxTotalMebibytes} MB on mobile`,
+        `移动端待发送的粘贴图片合计超过 ${maxAttachmentTotalBytes / mebibyte}MB`,
+        `pasted images exceed ${maxAttachmentTotalBytes / mebibyte} MB on mobile`,
       ),
     );
   }

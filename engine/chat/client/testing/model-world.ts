@@ -2,10 +2,10 @@ import { createBackend } from "#emulators/backend/backend-host.ts";
 import { createModelHost } from "#emulators/models/model-host.ts";
 import { noWait } from "#emulators/models/pace.ts";
 import { createNetwork } from "#emulators/network/in-process-network.ts";
-import { builtInProviderConfig } from "#engine/models/providers/managed-providers.ts";
 import { builtInProviders } from "#engine/models/built-in/provider-table.ts";
-import { resolveBuiltInProvider } from "#engine/models/providers/resolve-provider.ts";
 import type { ProviderType, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { builtInProviderConfig } from "#engine/models/providers/managed-providers.ts";
+import { resolveBuiltInProvider } from "#engine/models/providers/resolve-provider.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 import type { ChatMessage, ModelClient, ModelTurnRequest } from "../model-turn.ts";
 

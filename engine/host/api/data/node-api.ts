@@ -1,6 +1,6 @@
 import type { ChatSendRequest } from "#engine/chat/turns/send-request.ts";
 import { pickText } from "#engine/language/language-store.ts";
-import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { isAgentProvider } from "#engine/shared/identifiers.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { CompletionSummaryItem } from "#engine/store/repository/card-operations.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
@@ -34,7 +34,7 @@ export const createNodeApi = ({
 
   /** Resolves as soon as the card is there. Its answer comes through `events`. */
   send: async (request: SendRequest): Promise<{ readonly nodeId: string }> => {
-    if (request.execution || isAgent(request.providerId)) throw agentsOutOfReach();
+    if (request.execution || isAgentProvider(request.providerId)) throw agentsOutOfReach();
     void notifications.preparePermission();
     const sent = await chat.send(request);
     void sync.pushLocalChanges();
@@ -47,7 +47,7 @@ export const createNodeApi = ({
   /** Stops the card's answer and keeps what has come of it. */
   cancel: async (nodeId: string): Promise<void> => {
     const card = await repo.getNode(nodeId);
-    if (card && isAgent(card.providerId)) throw agentsOutOfReach();
+    if (card && isAgentProvider(card.providerId)) throw agentsOutOfReach();
     await chat.cancel(nodeId);
   },
 
@@ -72,8 +72,6 @@ export const createNodeApi = ({
 
   updateSize: (nodeId: string, width: number, height: number): Promise<void> => repo.updateSize(nodeId, width, height),
 });
-
-const isAgent = (providerId: string): boolean => [codexAgentProviderId, claudeCodeProviderId].includes(providerId);
 
 const agentsOutOfReach = (): Error =>
   new Error(pickText("此版本还不能连接电脑上的 Agent", "This version cannot reach agents on your computers yet"));
