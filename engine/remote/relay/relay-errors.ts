@@ -1,0 +1,114 @@
+import type { BackendResult } from "#engine/backend/http/backend-client.ts";
+import { isPlainObject } from "#engine/shared/plain-data.ts";
+import type { RemoteAction, RemoteCommand } from "../commands/envelope.ts";
+
+/** The account changed while something was under way for the earlier one. */
+export const accountChanged = "账号已退出或切换 / Account changed";
+
+/** The relay did not answer. What it was asked for may have happened all the same. */
+export class RemoteAgentConnectionError extends Error {
+  override readonly name = "RemoteAgentConnectionError";
+  readonly operation: string;
+
+  constructor(operation: string, cause: unknown) {
+    const isDelivery = operation === "remote_agent_enqueue" || operation.startsWith("remote_agent_claim");
+    super(
+      isDelivery
+        ? "远程指令传输未确认，请稍后重试原操作 / Remote delivery unconfirmed; retry the original operation"
+        : "远程服务暂时未响应，状态尚未刷新 / Remote service temporarily unavailable; status not refreshed",
+      { cause },
+    );
+    this.operation = operation;
+  }
+}
+
+/** The relay does not take this command, whenever it is sent: it is in no queue and will not run. */
+export class RemoteCommandRefusedError extends Error {
+  override readonly name = "RemoteCommandRefusedError";
+}
+
+export const relayRefusal = (message: string): Error => new Error(`Remote Agent: ${message}`);
+
+/** What it means that the relay refused to put a command into the queue. */
+export const enqueueRefusal = ({ action, attachments = [] }: RemoteCommand, message: string): Error => {
+  if (message === "Invalid command") {
+    return new RemoteCommandRefusedError(newerActions[action] ?? relayRefusal(message).message);
+  }
+  if (message === "Invalid image") {
+    const hasFile = attachments.some(({ kind }) => kind === "file");
+    return new RemoteCommandRefusedError(hasFile ? filesRefused : relayRefusal(message).message);
+  }
+  return relayRefusal(message);
+};
+
+/** Actions that an older backend does not know. */
+const newerActions: Partial<Readonly<Record<RemoteAction, string>>> = {
+  settings: "云端尚未支持独立更新会话设置，请更新云端服务后重试 / Update the cloud service to change session settings",
+  "resume-queue":
+    "云端尚未支持继续发送暂停的消息，请更新云端服务后重试 / Update the cloud service to resume paused messages",
+  "append-input":
+    "云端尚未支持排队转 Append，请更新云端服务后重试 / Update the cloud service to append queued messages",
+  "remove-input": "云端尚未支持取消排队消息，请更新云端服务后重试 / Update the cloud service to cancel queued messages",
+};
+
+const filesRefused =
+  "云端拒绝接收文件，可能尚未启用文件上传支持，请检查云端更新后重试 / Cloud rejected file attachments; check the file-upload service update (Remote Agent: Invalid image)";
+
+const passingStatuses: ReadonlySet<number> = new Set([408, 429, 502, 503, 504]);
+
+/** Whether a request ended without the backend's word on it: a lost connection, a busy gateway, half an answer. */
+export const isUnanswered = ({ error, status }: BackendResult<unknown>): boolean =>
+  passingStatuses.has(status) || (error !== null && (status < 300 || isInterruption(error)));
+
+const connectionCodes: ReadonlySet<unknown> = new Set([
+  ...["ETIMEDOUT", "ECONNRESET", "ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "EHOSTUNREACH"],
+  ...["UND_ERR_CONNECT_TIMEOUT", "UND_ERR_SOCKET"],
+]);
+
+const connectionWords = new RegExp(
+  [
+    `\\b(?:${[
+      ...["AbortError", "TimeoutError", "NetworkError", "ETIMEDOUT", "ECONNRESET", "ECONNREFUSED", "ENOTFOUND"],
+      ...["EAI_AGAIN", "ERR_NETWORK_CHANGED", "ERR_INTERNET_DISCONNECTED"],
+    ].join("|")})\\b`,
+    // Browsers and phones have their own words for a connection that broke or never came about.
+    ...["failed to fetch", "fetch failed", "load failed", "network request failed", "network connection was lost"],
+    ...["internet connection appears to be offline", "unable to resolve host", "failed to connect to"],
+  ].join("|"),
+  "i",
+);
+
+/** Whether an error tells of the connection or of a time limit, and not of the request. */
+export const isInterruption = (error: unknown): boolean => {
+  if (!isPlainObject(error)) return false;
+  const { name, message, code, cause } = error;
+  if (name === "AbortError" || name === "TimeoutError") return true;
+  if (connectionCodes.has(code) || (isPlainObject(cause) && connectionCodes.has(cause.code))) return true;
+  return typeof message === "string" && connectionWords.test(message);
+};
+
+const passingUploadStatuses: ReadonlySet<number> = new Set([408, 429, 500, 502, 503, 504]);
+
+/** Whether the same upload may go through when it is tried again. */
+export const isRetryableUpload = (error: unknown, depth = 0): boolean => {
+  if (!isPlainObject(error) || depth > 3) return false;
+  const { name, message, originalError, cause } = error;
+  const status = storageStatus(error);
+  if (status >= 400) return passingUploadStatuses.has(status);
+  if (name === "AbortError") return false;
+  return (
+    isInterruption(error) ||
+    /attachment upload (?:network error|timed out)|network error/i.test(String(message)) ||
+    isRetryableUpload(originalError, depth + 1) ||
+    isRetryableUpload(cause, depth + 1)
+  );
+};
+
+/** The storage gives its own status as text, sometimes as a word; the answer's is then all there is. */
+export const storageStatus = ({
+  statusCode,
+  status,
+}: {
+  readonly statusCode?: unknown;
+  readonly status?: unknown;
+}): number => Number(statusCode) || Number(status) || 0;

@@ -1,0 +1,167 @@
+import type { BackendClient, BackendQuery, Row } from "#engine/backend/http/backend-client.ts";
+import type { MemoryAttachment, RemoteAttachment } from "#engine/context/attachments/agent-attachments.ts";
+import type { Wait } from "#engine/shared/async.ts";
+import { isUuid } from "#engine/shared/identifiers.ts";
+import type { RemoteCommand } from "../commands/envelope.ts";
+import { validateRemoteCommand } from "../commands/validate-command.ts";
+import { deviceFreshnessMs, type RemoteDevice } from "../devices/device-records.ts";
+import { parseDevice } from "../devices/parse-device.ts";
+import { parseCommandRow, type RemoteCommandRow } from "./command-row.ts";
+import {
+  downloadAttachments,
+  type UploadableAttachment,
+  type UploadOptions,
+  uploadAttachments,
+} from "./relay-attachments.ts";
+import { type RelayAccount, RelayConnection, type RelayRequest } from "./relay-connection.ts";
+import { enqueueRefusal, RemoteAgentConnectionError, relayRefusal } from "./relay-errors.ts";
+import { readTransferProgress } from "./transfer-progress.ts";
+
+export interface RelayOptions {
+  /** Remembers the images that this phone uploads, so that it can show them without asking a computer. */
+  readonly uploadPreviews?: UploadPreviews | undefined;
+  readonly wait?: Wait | undefined;
+  /** The clock in milliseconds. */
+  readonly now?: (() => number) | undefined;
+}
+
+export interface UploadPreviews {
+  remember(owner: string, attachment: RemoteAttachment, bytes: Uint8Array): void;
+  /** By the path under which the computer keeps it. The preview itself may be gone from memory. */
+  find(owner: string, path: string): { readonly file: RemoteAttachment; readonly preview?: string } | null;
+}
+
+const devicesPerPage = 100;
+const commandsListed = 30;
+
+/**
+ * The phone's way to the user's computers: it reads their rows, puts commands into their queues and lays files down for
+ * them. A failure that leaves open whether something happened is a `RemoteAgentConnectionError`.
+ */
+export class RemoteAgentCloud {
+  readonly #relay: RelayConnection;
+  readonly #previews: UploadPreviews | undefined;
+  readonly #now: () => number;
+
+  constructor(account: RelayAccount, { uploadPreviews, wait, now = Date.now }: RelayOptions = {}) {
+    this.#relay = new RelayConnection(account, wait);
+    this.#previews = uploadPreviews;
+    this.#now = now;
+  }
+
+  /** The computers that were seen in the last half minute and let themselves be controlled. */
+  async devices(): Promise<readonly RemoteDevice[]> {
+    if (!(await this.#relay.userId())) return [];
+    const since = new Date(this.#now() - deviceFreshnessMs).toISOString();
+    const rows: Row[] = [];
+    for (;;) {
+      const lastId = rows.at(-1)?.id;
+      const page = await this.#read((client) => {
+        const online = client
+          .from("remote_agent_devices")
+          .select("id,name,epoch,enabled,last_seen,snapshot")
+          .eq("enabled", true)
+          .gte("last_seen", since)
+          .order("id")
+          .limit(devicesPerPage);
+        return typeof lastId === "string" ? online.gt("id", lastId) : online;
+      });
+      rows.push(...page);
+      if (page.length < devicesPerPage) return rows.flatMap((row) => parseDevice(row) ?? []);
+    }
+  }
+
+  /** Null when the relay does not have it. */
+  async command(commandId: string, signal?: AbortSignal): Promise<RemoteCommandRow | null> {
+    const [found] = await this.#read(
+      (client) => client.from("remote_agent_commands").select("*").eq("id", commandId).limit(1),
+      { operation: "command status", signal },
+    );
+    const row = parseCommandRow(found);
+    if (!row) return null;
+    const transferProgress = await readTransferProgress(this.#relay, row);
+    return transferProgress ? { ...row, result: { ...row.result, transferProgress } } : row;
+  }
+
+  /** The newest commands of a computer, the newest first. */
+  async commands(deviceId: string): Promise<readonly RemoteCommandRow[]> {
+    if (!(await this.#relay.userId())) return [];
+    if (!isUuid(deviceId)) throw new Error("Invalid device");
+    const rows = await this.#read((client) =>
+      client
+        .from("remote_agent_commands")
+        .select("*")
+        .eq("device_id", deviceId)
+        .order("created_at", { ascending: false })
+        .limit(commandsListed),
+    );
+    return rows.flatMap((row) => parseCommandRow(row) ?? []);
+  }
+
+  /** Puts the command into its computer's queue. One that is there already is not put there again. */
+  async submit(command: RemoteCommand, signal?: AbortSignal): Promise<RemoteCommandRow> {
+    const checked = validateRemoteCommand(command);
+    const row = await this.#relay.call(
+      "remote_agent_enqueue",
+      { command: checked },
+      { retry: true, signal, refusal: (message) => enqueueRefusal(checked, message) },
+    );
+    return requireRow(row, "remote_agent_enqueue");
+  }
+
+  /** Takes the command back unless its computer has begun with it. One that is still on its way will not run either. */
+  async withdraw(commandId: string, epoch: string): Promise<RemoteCommandRow> {
+    const row = await this.#relay.call("remote_agent_withdraw", { command_id: commandId, session_epoch: epoch });
+    return requireRow(row, "remote_agent_withdraw");
+  }
+
+  /** Lays the files down for a computer and describes them as a command names them. */
+  async uploadAttachments(
+    items: readonly UploadableAttachment[],
+    owner: string,
+    options?: UploadOptions,
+  ): Promise<readonly RemoteAttachment[]> {
+    const uploaded = await uploadAttachments(this.#relay, items, owner, options);
+    for (const [index, attachment] of uploaded.entries()) {
+      const item = items[index];
+      if (item) this.#previews?.remember(owner, attachment, item.data);
+    }
+    return uploaded;
+  }
+
+  /** Fetches such files back, and checks that they are what was laid down. */
+  downloadAttachments(
+    attachments: readonly RemoteAttachment[],
+    owner: string,
+    timeoutMs?: number,
+  ): Promise<readonly MemoryAttachment[]> {
+    return downloadAttachments(this.#relay, attachments, owner, timeoutMs);
+  }
+
+  /** A data URL of an image that this phone uploaded, by its path on the computer; null for any other path. */
+  async readUploadedImage(path: string): Promise<string | null> {
+    const owner = await this.#relay.userId();
+    const found = owner && this.#previews?.find(owner, path);
+    if (!owner || !found) return null;
+    if (found.preview) return found.preview;
+    const [image] = await this.downloadAttachments([found.file], owner);
+    if (image) this.#previews?.remember(owner, found.file, image.data);
+    return this.#previews?.find(owner, path)?.preview ?? null;
+  }
+
+  async #read(
+    query: (client: BackendClient) => BackendQuery<readonly Row[]>,
+    request?: RelayRequest,
+  ): Promise<readonly Row[]> {
+    const { data, error } = await this.#relay.request(query, request);
+    if (error) throw relayRefusal(error.message);
+    return data ?? [];
+  }
+}
+
+const requireRow = (value: unknown, operation: string): RemoteCommandRow => {
+  const row = parseCommandRow(value);
+  // Something answered in the relay's place.
+  if (!row) throw new RemoteAgentConnectionError(operation, null);
+  return row;
+};
