@@ -3,6 +3,10 @@ import { useDismiss } from "../dismiss/use-dismiss.ts";
 import { isPhonePlatform } from "../layout/page-platform.ts";
 import { Modal, type ModalProps } from "./modal.tsx";
 import { TitleBar } from "./title-bar.tsx";
+import "../panel/entries.css";
+import "../panel/fields.css";
+import "../panel/messages.css";
+import "../panel/rows.css";
 import "./dialog.css";
 
 interface DialogProps extends Omit<ModalProps, "title" | "onEnter"> {

@@ -55,5 +55,6 @@ export const actionIconPaths = {
   send: "M12 19.5V4.8M5.6 11.2 12 4.8l6.4 6.4",
   plus: "M12 4.6v14.8M4.6 12h14.8",
   minus: "M4.6 12h14.8",
+  search: "M17 10.5a6.5 6.5 0 1 1-13 0 6.5 6.5 0 0 1 13 0ZM16 16l5 5",
   branch: "M3.6 12h6.6l7.4-6.4M10.2 12l7.4 6.4",
 } as const;
