@@ -1,6 +1,6 @@
 import { type ChangeEventHandler, type KeyboardEvent, type ReactNode, useId, useRef, useState } from "react";
 import { ActionIcon } from "../icons/action-icon.tsx";
-import { isPhonePlatform } from "../layout/page-platform.ts";
+import { focusUnlessTyping } from "../layout/focus-unless-typing.ts";
 import { type OpenList, openList, pressSelectKey } from "./select-keys.ts";
 import { SelectList } from "./select-list.tsx";
 import { type SelectOption, selectOptionsFromChildren } from "./select-options.ts";
@@ -131,10 +131,4 @@ const changeNativeSelect = (select: HTMLSelectElement | null, value: string): vo
   if (!select) return;
   select.value = value;
   select.dispatchEvent(new Event("change", { bubbles: true }));
-};
-
-/** On a phone, taking the focus from a field would put the soft keyboard away. */
-const focusUnlessTyping = (trigger: HTMLElement | null): void => {
-  const typing = isPhonePlatform() && document.activeElement?.matches("textarea, input");
-  if (!typing) trigger?.focus({ preventScroll: true });
 };
