@@ -9,6 +9,7 @@ import { ChatComposer } from "./chat/chat-composer.tsx";
 import { followModelSettings } from "./chat/chat-settings.ts";
 import { type ExecutionMode, selectCanvasFacts, selectedCard } from "./draft/canvas-facts.ts";
 import { resetDraftStore } from "./draft/draft-store.ts";
+import { useExecutionMode } from "./draft/use-execution-mode.ts";
 import { CollapsedBar } from "./parts/collapsed-bar.tsx";
 import type { ComposerPlace } from "./parts/composer-frame.tsx";
 import "./composer.css";
@@ -21,12 +22,14 @@ export interface ComposerProps {
   readonly onInputFocus?: () => void;
 }
 
+/** Each mode has its own. */
 const composers: Partial<Record<ExecutionMode, ComponentType<ComposerPlace>>> = { chat: ChatComposer };
+const isOnlyMode = Object.keys(composers).length === 1;
 
 /** The message box: in the middle of an empty canvas, at the foot of the detail panel, or nowhere. */
 export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInputFocus }: ComposerProps) => {
   const hasNodes = useAppStore((state) => selectCanvasFacts(state).hasCards);
-  const mode = useAppStore((state) => selectCanvasFacts(state).boundMode) ?? "chat";
+  const modeChoice = useExecutionMode();
   const hasSelectedNode = useAppStore((state) => selectedCard(state) !== undefined);
   const [collapsed, setCollapsed] = useState(false);
   const shell = useRef<HTMLDivElement>(null);
@@ -45,12 +48,13 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
   const inDetail = placement === "detail";
 
   const content = () => {
-    const ModeComposer = composers[mode];
+    const ModeComposer = composers[modeChoice.mode];
     if (!ModeComposer) return <AgentsOutOfReach />;
     if (inDetail && collapsed) return <CollapsedBar onExpand={() => changeCollapsed(false)} />;
     return (
       <ModeComposer
         inDetail={inDetail}
+        modeChoice={{ ...modeChoice, locked: modeChoice.locked || isOnlyMode }}
         onCollapse={() => changeCollapsed(true)}
         onMessageSent={onMessageSent}
         onInputFocus={onInputFocus}

@@ -1,5 +1,6 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { setSettingsOpen } from "#ui/store/app-store.ts";
+import { ComposerCard } from "../parts/composer-card.tsx";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
 import { ChatContextLine } from "./chat-context-line.tsx";
 import { chatMode } from "./chat-mode.ts";
@@ -12,10 +13,9 @@ export const ChatComposer = (place: ComposerPlace) => {
   const context = <ChatContextLine />;
   if (!hasModel) {
     return (
-      <div className="composer-card">
-        {context}
+      <ComposerCard context={context} modeChoice={place.modeChoice}>
         <NoModels />
-      </div>
+      </ComposerCard>
     );
   }
   return (

@@ -20,6 +20,11 @@ export const announceComposerControls = (event: MouseEvent<HTMLElement>): void =
   focusedField(event)?.dispatchEvent(new Event(controlsOpenEvent, { bubbles: true }));
 };
 
+/** For a control that must not take the focus from the field beside it, on any device. */
+export const keepFieldFocused = (event: MouseEvent<HTMLElement>): void => {
+  if (focusedField(event)) event.preventDefault();
+};
+
 const keepKeyboardButton = ({ target, currentTarget }: MouseEvent<HTMLElement>): HTMLButtonElement | null => {
   const button = isPhonePlatform() && target instanceof Element ? target.closest<HTMLButtonElement>(toolButtons) : null;
   return button && !button.disabled && currentTarget.contains(button) ? button : null;
@@ -27,7 +32,8 @@ const keepKeyboardButton = ({ target, currentTarget }: MouseEvent<HTMLElement>):
 
 const isSelect = (button: Element): boolean => button.getAttribute("role") === "combobox";
 
+/** The field of the composer in which the event was heard, if it has the focus. */
 const focusedField = ({ currentTarget }: MouseEvent<HTMLElement>): HTMLTextAreaElement | null => {
-  const field = currentTarget.querySelector("textarea");
-  return field === document.activeElement ? field : null;
+  const field = currentTarget.closest(".composer-card")?.querySelector("textarea");
+  return field && field === document.activeElement ? field : null;
 };

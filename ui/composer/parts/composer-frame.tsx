@@ -4,16 +4,18 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { onComposerPaste } from "../draft/add-attachments.ts";
 import type { ComposerMode } from "../draft/composer-mode.ts";
-import { announceComposerControls, keepKeyboardOnPointerDown } from "../keyboard/keep-keyboard-open.ts";
+import type { ModeChoice } from "../draft/use-execution-mode.ts";
 import { AttachmentChips } from "./attachments/attachment-chips.tsx";
 import { AttachmentMenu } from "./attachments/attachment-menu.tsx";
+import { ComposerCard } from "./composer-card.tsx";
 import { type FieldAttributes, MessageField } from "./message-field.tsx";
 import { SendButton, type SendButtonAction } from "./send-button.tsx";
 
-/** Where the composer stands. A mode hands it on as it is. */
+/** What every mode is given. It hands all of it on. */
 export interface ComposerPlace {
   /** At the foot of the detail panel; otherwise in the middle of an empty canvas. */
   readonly inDetail: boolean;
+  readonly modeChoice: ModeChoice;
   readonly onCollapse: () => void;
   readonly onMessageSent: ((sent: SendResult) => void) | undefined;
   readonly onInputFocus: (() => void) | undefined;
@@ -23,8 +25,8 @@ interface ComposerFrameProps extends ComposerPlace {
   readonly mode: ComposerMode;
   /** A `ContextLine`: where the next message goes, or why it must wait. */
   readonly context: ReactNode;
-  /** Rows below the context, such as an agent's computer and folder. */
-  readonly target?: ReactNode;
+  /** Rows below the context, such as an agent's computer and folder. They take the Collapse button in, if there is one. */
+  readonly target?: (collapseButton: ReactNode) => ReactNode;
   /** Buttons before the paper clip. */
   readonly tools: ReactNode;
   /** What stands right above the field: notes, waiting messages, open lists. */
@@ -42,24 +44,20 @@ interface ComposerFrameProps extends ComposerPlace {
  * the field alone.
  */
 export const ComposerFrame = (props: ComposerFrameProps) => {
-  const { mode, inDetail } = props;
+  const { mode, inDetail, target } = props;
+  const collapseButton = inDetail && <CollapseButton onCollapse={props.onCollapse} />;
   return (
-    <div
-      className="composer-card"
-      onPointerDownCapture={keepKeyboardOnPointerDown}
-      onClickCapture={announceComposerControls}
-    >
-      {props.context}
-      {props.target}
+    <ComposerCard context={props.context} modeChoice={props.modeChoice}>
+      {target && <div className="composer-target">{target(collapseButton)}</div>}
       <div className="composer-primary-actions">
         <div className="composer-leading-actions">
           {props.tools}
           <AttachmentMenu rules={mode.attachmentRules} />
         </div>
-        {inDetail && <CollapseButton onCollapse={props.onCollapse} />}
+        {!target && collapseButton}
       </div>
       <AttachmentChips />
-      {props.children}
+      {props.children && <div className="composer-notes">{props.children}</div>}
       <div className="composer-input-surface">
         <MessageField
           onPaste={(event) => onComposerPaste(mode.attachmentRules, event)}
@@ -77,7 +75,7 @@ export const ComposerFrame = (props: ComposerFrameProps) => {
       <div className="composer-model-actions" data-composer-keep-keyboard>
         {props.selects}
       </div>
-    </div>
+    </ComposerCard>
   );
 };
 

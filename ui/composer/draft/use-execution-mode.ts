@@ -1,0 +1,32 @@
+import { useState } from "react";
+import { pageStorage } from "#engine/shared/page-storage.ts";
+import type { AppState } from "#ui/store/app-state.ts";
+import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { type AgentMode, type ExecutionMode, selectCanvasFacts } from "./canvas-facts.ts";
+
+/** In which mode the next message goes out, and the way to the others. */
+export interface ModeChoice {
+  readonly mode: ExecutionMode;
+  /** The canvas can go on in this mode alone. */
+  readonly locked: boolean;
+  /** The agent to which the user gets from a chat. */
+  readonly agent: AgentMode;
+  readonly choose: (mode: ExecutionMode) => void;
+}
+
+export const useExecutionMode = (): ModeChoice => {
+  const boundMode = useAppStore((state) => selectCanvasFacts(state).boundMode);
+  const [chosen, setChosen] = useState(() => initialMode(appStore.getState()));
+  const [agent, setAgent] = useState<AgentMode>(chosen === "chat" ? "codex" : chosen);
+  const choose = (mode: ExecutionMode): void => {
+    setChosen(mode);
+    if (mode !== "chat") setAgent(mode);
+  };
+  return { mode: boundMode ?? chosen, locked: boundMode !== undefined, agent, choose };
+};
+
+/** A new account begins with a chat, whatever was used on this device before. */
+const initialMode = ({ canvases, settings }: AppState): ExecutionMode => {
+  const isNew = canvases.length === 0 && !settings?.lastModelSelection && !settings?.defaultProviderId;
+  return !isNew && pageStorage.getItem("mossferry.executionMode") === "claude-code" ? "claude-code" : "chat";
+};

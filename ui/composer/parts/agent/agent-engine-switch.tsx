@@ -1,0 +1,50 @@
+import type { ReactNode } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import type { AgentMode } from "../../draft/canvas-facts.ts";
+import { SegmentedSwitch } from "../segmented-switch.tsx";
+import "./agent-parts.css";
+
+interface AgentEngineSwitchProps {
+  readonly value: AgentMode;
+  /** The canvas belongs to this agent: it is named, and cannot be changed. */
+  readonly locked: boolean;
+  readonly disabled: boolean;
+  readonly onChange: (engine: AgentMode) => void;
+  /** At the end of the line. */
+  readonly trailingControls?: ReactNode;
+}
+
+const names = { codex: "Codex", "claude-code": "Claude Code" } satisfies Record<AgentMode, string>;
+
+export const AgentEngineSwitch = ({ value, locked, disabled, onChange, trailingControls }: AgentEngineSwitchProps) => {
+  const { t } = useLanguage();
+  return (
+    <div className="composer-row">
+      {locked ? (
+        <span className="chip" data-agent-engine={value}>
+          {names[value]}
+        </span>
+      ) : (
+        <SegmentedSwitch<AgentMode>
+          label={t("Agent 引擎", "Agent engine")}
+          title={
+            disabled
+              ? t(
+                  "对话开始后不能更换 Agent，请新建画布。",
+                  "Create a new canvas to change the agent after a conversation starts.",
+                )
+              : undefined
+          }
+          options={[
+            { value: "codex", name: names.codex },
+            { value: "claude-code", name: names["claude-code"] },
+          ]}
+          value={value}
+          disabled={disabled}
+          onChange={onChange}
+        />
+      )}
+      {trailingControls}
+    </div>
+  );
+};
