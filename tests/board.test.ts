@@ -198,7 +198,7 @@ test("a large canvas keeps few cards on the page, and opens a tile of its map", 
 
   await fingers.slide(await spotOn(26), { x: 0, y: -350 });
   await fingers.up();
-  await fingers.slide({ x: 200, y: 600 }, { x: 0, y: -500 });
+  await fingers.slide(await spotOn(51), { x: 0, y: -500 });
   await fingers.up();
   await card(101).waitFor();
   expect(await onPage()).toBeLessThan(20);
