@@ -48,23 +48,27 @@ export interface QuestionOption {
   readonly description: string;
 }
 
+const readQuestions: Read<readonly RemoteQuestion[]> = (value) => {
+  const questions = readAnyQuestions(value);
+  return questions?.length ? questions : undefined;
+};
+
+const readAnyQuestions = readListOf(
+  readRecord<RemoteQuestion>(
+    { id: readText, header: readOr(readText, ""), question: readText },
+    {
+      options: readListOf(readRecord<QuestionOption>({ label: readText, description: readOr(readText, "") }, {})),
+      multiSelect: readFlag,
+      isSecret: readFlag,
+    },
+  ),
+);
+
 /**
  * The sets that can be shown, each with its readable questions: one that another version of the desktop edition wrote
  * must neither hide the others nor break the dialog.
  */
-export const readQuestionSets: Read<readonly RemoteQuestionSet[]> = (value) =>
-  readAnySets(value)?.filter(({ questions }) => questions.length > 0);
-
-const readQuestion = readRecord<RemoteQuestion>(
-  { id: readText, header: readOr(readText, ""), question: readText },
-  {
-    options: readListOf(readRecord<QuestionOption>({ label: readText, description: readOr(readText, "") }, {})),
-    multiSelect: readFlag,
-    isSecret: readFlag,
-  },
-);
-
-const readAnySets = readListOf(
+export const readQuestionSets = readListOf(
   readRecord<RemoteQuestionSet>(
     {
       id: readText,
@@ -72,7 +76,7 @@ const readAnySets = readListOf(
       canvasId: readText,
       mode: readOr(readOneOf(askingModes), "codex"),
       expiresAt: readOr(readNumber, null),
-      questions: readListOf(readQuestion),
+      questions: readQuestions,
     },
     {
       // A state that is not known here is no open one.
