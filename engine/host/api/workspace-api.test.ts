@@ -79,7 +79,7 @@ test("no message for an agent reaches a model", async () => {
   ] as const) {
     await expect(api.node.send({ ...message, ...forAgent })).rejects.toThrow("Agent");
   }
-  await expect(api.node.cancel(agentCard.id)).rejects.toThrow("Agent");
+  await expect(api.node.cancel(agentCard.id)).rejects.toThrow("Stop unconfirmed");
   expect(await api.node.tree("canvas")).toHaveLength(1);
 });
 

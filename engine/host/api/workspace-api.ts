@@ -1,7 +1,11 @@
 import type { WorkspaceServices } from "../services/workspace-services.ts";
 import { type AuthApi, createAuthApi } from "./account/auth-api.ts";
 import { createSyncApi, type SyncApi } from "./account/sync-api.ts";
+import { type ClaudeCodeApi, createClaudeCodeApi } from "./agents/claude-code-api.ts";
+import { type CodexApi, createCodexApi } from "./agents/codex-api.ts";
 import { type DesktopOnly, desktopOnly } from "./agents/desktop-only.ts";
+import { createRemoteAgentApi, type RemoteAgentApi, type RemoteAgentServices } from "./agents/remote-agent-api.ts";
+import { createUserInputApi, type UserInputApi } from "./agents/user-input-api.ts";
 import { type AttachmentApi, createAttachmentApi } from "./data/attachment-api.ts";
 import { type CanvasApi, createCanvasApi } from "./data/canvas-api.ts";
 import { createMemoryApi, type MemoryApi } from "./data/memory-api.ts";
@@ -32,14 +36,15 @@ export interface WorkspaceApi {
   readonly auth: AuthApi;
   readonly notifications: NotificationsApi;
   readonly events: EventsApi;
+  readonly remoteAgent: RemoteAgentApi;
+  readonly codex: CodexApi;
+  readonly claudeCode: ClaudeCodeApi;
+  readonly userInput: UserInputApi;
   // Of these, only what a phone answers by itself.
-  readonly remoteAgent: DesktopOnly["remoteAgent"];
-  readonly codex: DesktopOnly["codex"];
-  readonly claudeCode: DesktopOnly["claudeCode"];
   readonly update: DesktopOnly["update"];
 }
 
-export const createWorkspaceApi = (services: WorkspaceServices): WorkspaceApi => ({
+export const createWorkspaceApi = (services: WorkspaceServices & RemoteAgentServices): WorkspaceApi => ({
   canvas: createCanvasApi(services),
   node: createNodeApi(services),
   memory: createMemoryApi(services),
@@ -50,8 +55,9 @@ export const createWorkspaceApi = (services: WorkspaceServices): WorkspaceApi =>
   auth: createAuthApi(services),
   notifications: createNotificationsApi(services),
   events: createEventsApi(services),
-  remoteAgent: desktopOnly.remoteAgent,
-  codex: desktopOnly.codex,
-  claudeCode: desktopOnly.claudeCode,
+  remoteAgent: createRemoteAgentApi(services),
+  codex: createCodexApi(services),
+  claudeCode: createClaudeCodeApi(services),
+  userInput: createUserInputApi(services),
   update: desktopOnly.update,
 });

@@ -6,9 +6,12 @@ import type { AttachmentStore } from "#engine/context/attachments/attachment-sto
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import type { Platform } from "#engine/platform/platform.ts";
+import type { RemoteAgentController } from "#engine/remote/controller/remote-agent-controller.ts";
+import type { RemoteAgentCloud } from "#engine/remote/relay/remote-agent-cloud.ts";
 import type { EventHub } from "#engine/shared/event-hub.ts";
 import type { DeletionStager } from "#engine/store/deletion-stager.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
+import type { NoticeQueue } from "../notifications/notice-queue.ts";
 import type { NotificationService } from "../notifications/notification-service.ts";
 import type { OtherAccountNotices } from "../notifications/other-account-notices.ts";
 import type { BuiltInCatalogs } from "./built-in-catalogs.ts";
@@ -28,6 +31,8 @@ export interface WorkspaceServices extends SharedServices {
   readonly repo: WorkspaceRepository;
   readonly events: EventHub;
   readonly notifications: NotificationService;
+  /** For turns that end elsewhere, and may have been read elsewhere too. */
+  readonly noticeQueue: NoticeQueue;
   readonly attachments: AttachmentStore;
   readonly models: ModelClient;
   /** Completes a built-in provider with the token of this workspace's account. */
@@ -35,6 +40,9 @@ export interface WorkspaceServices extends SharedServices {
   readonly chat: ChatEngine;
   readonly deletions: DeletionStager;
   readonly sync: SyncEngine;
+  /** The way to the agents on the user's computers. It serves whoever is signed in. */
+  readonly relay: RemoteAgentCloud;
+  readonly agents: RemoteAgentController;
   readonly catalogs: BuiltInCatalogs;
 }
 

@@ -7,9 +7,15 @@ import { AttachmentStore } from "#engine/context/attachments/attachment-store.ts
 import { getLanguage, subscribeLanguage } from "#engine/language/language-store.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { resolveBuiltInProvider } from "#engine/models/providers/resolve-provider.ts";
+import { attemptAction } from "#engine/platform/diagnostics.ts";
+import { RemoteAgentController } from "#engine/remote/controller/remote-agent-controller.ts";
+import { UploadPreviewCache } from "#engine/remote/files/upload-preview-cache.ts";
+import { RemoteAgentCloud } from "#engine/remote/relay/remote-agent-cloud.ts";
 import { EventHub } from "#engine/shared/event-hub.ts";
+import { pageStorage } from "#engine/shared/page-storage.ts";
 import { DeletionStager } from "#engine/store/deletion-stager.ts";
 import { createWorkspaceApi } from "../api/workspace-api.ts";
+import { NoticeQueue } from "../notifications/notice-queue.ts";
 import { NotificationService } from "../notifications/notification-service.ts";
 import type { AccountRecords } from "../services/account-records.ts";
 import { BuiltInCatalogs } from "../services/built-in-catalogs.ts";
@@ -23,7 +29,8 @@ import { createLifecycle } from "./workspace-lifecycle.ts";
 export const createWorkspace = async (shared: SharedServices, records: AccountRecords): Promise<Workspace> => {
   const services = await createServices(shared, records);
   connectServices(services);
-  return { api: createWorkspaceApi(services), services, owner: records.owner, ...createLifecycle(services) };
+  const { canOpenNotices, ...lifecycle } = createLifecycle(services);
+  return { api: createWorkspaceApi({ ...services, canOpenNotices }), services, owner: records.owner, ...lifecycle };
 };
 
 /** Each service comes after those that it needs. */
@@ -54,7 +61,29 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
   const deletions = new DeletionStager({ repository: repo, turns: chat, ...context });
   const sync = new SyncEngine({
     ...{ repo, account, events, files: attachments, codebases: null, platform },
-    onRemoteNotice: (notice) => announceRemoteTurn({ repo, notifications }, notice),
+    onRemoteNotice: (notice) =>
+      void attemptAction("发送远程通知", () => announceRemoteTurn({ repo, notifications }, notice)),
+  });
+  const noticeQueue = new NoticeQueue({
+    verify: async () => {
+      const userId = await account.userId();
+      return userId !== null && (await sync.verifyNotificationReadState(userId));
+    },
+    deliver: (notice) => announceRemoteTurn({ repo, notifications }, notice),
+  });
+  const relay = new RemoteAgentCloud(auth, {
+    uploadPreviews: new UploadPreviewCache({
+      get: (key) => pageStorage.getItem(key),
+      set: (key, text) => pageStorage.setItem(key, text),
+    }),
+  });
+  const agents = new RemoteAgentController({
+    relay,
+    userId: () => auth.sessionUserId(),
+    getNode: (nodeId) => repo.getNode(nodeId),
+    sync: () => sync.syncNow(true),
+    publishCanvas: (canvasId) => sync.publishRemoteStartCanvas(canvasId),
+    onDeliveryProgress: (event) => events.emit("remoteDeliveryProgress", event),
   });
   return {
     ...shared,
@@ -62,23 +91,30 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
     repo,
     events,
     notifications,
+    noticeQueue,
     attachments,
     models,
     resolveProvider,
     chat,
     deletions,
     sync,
+    relay,
+    agents,
     catalogs,
   };
 };
 
+const noticesEveryMs = 60_000;
+
 const connectServices = (services: WorkspaceServices): void => {
-  const { events, notifications, attachments, sync } = services;
+  const { events, notifications, noticeQueue, attachments, sync } = services;
   attachments.setMissingRecovery((attachment) => sync.recoverAttachment(attachment));
   announceTurns(services);
   // A finished answer is to be on the other devices at once.
   events.on("nodeDone", () => void sync.syncNow(true));
   events.on("nodeError", () => void sync.syncNow(true));
+  // What could not be verified when it came may be by now.
+  setInterval(() => void attemptAction("发送远程通知", () => noticeQueue.flush()), noticesEveryMs);
   const tellLanguage = (): void => notifications.api.setLanguage(getLanguage());
   tellLanguage();
   subscribeLanguage(tellLanguage);

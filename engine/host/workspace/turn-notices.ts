@@ -42,9 +42,10 @@ export const announceTurns = ({
 const noticeOf = ({ id, canvasId }: NodeView) => ({ id: `terminal:${id}`, nodeId: id, canvasId });
 
 /** Tells the user of a turn that ended on another device, as far as they want to know of it. */
-export const announceRemoteTurn = ({ repo, notifications }: NoticeServices, notice: ConversationNotice): void => {
-  void attemptAction("发送远程通知", async () => {
-    const { originPlatform, conversationMode } = notice;
-    if (noticeAllowed(await repo.getSettings(), originPlatform, conversationMode)) await notifications.receive(notice);
-  });
+export const announceRemoteTurn = async (
+  { repo, notifications }: NoticeServices,
+  notice: ConversationNotice,
+): Promise<void> => {
+  const { originPlatform, conversationMode } = notice;
+  if (noticeAllowed(await repo.getSettings(), originPlatform, conversationMode)) await notifications.receive(notice);
 };

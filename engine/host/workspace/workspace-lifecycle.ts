@@ -1,7 +1,10 @@
 import type { WorkspaceServices } from "../services/workspace-services.ts";
 import type { Workspace } from "./workspace.ts";
 
-type Lifecycle = Omit<Workspace, "api" | "services" | "owner">;
+interface Lifecycle extends Omit<Workspace, "api" | "services" | "owner"> {
+  /** True while the workspace is the one on screen. */
+  canOpenNotices(): boolean;
+}
 
 /** What the services do while their workspace is on screen, in the background or at rest. */
 export const createLifecycle = ({
@@ -10,8 +13,10 @@ export const createLifecycle = ({
   sync,
 }: Pick<WorkspaceServices, "repo" | "notifications" | "sync">): Lifecycle => {
   let isAppActive = true;
+  let isOnScreen = true;
 
   const work = (onScreen: boolean): void => {
+    isOnScreen = onScreen;
     notifications.setEnabled(true);
     notifications.setWorkspaceActive(onScreen);
     // The first call starts it, and any later one ends a pause.
@@ -20,12 +25,14 @@ export const createLifecycle = ({
   };
 
   return {
+    canOpenNotices: () => isOnScreen,
     resume: () => {
       work(true);
       void notifications.preparePermission();
     },
     background: () => work(false),
     pause: async () => {
+      isOnScreen = false;
       notifications.setEnabled(false);
       notifications.setWorkspaceActive(false);
       await sync.pause();

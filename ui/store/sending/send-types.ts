@@ -1,6 +1,6 @@
 import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
-import type { AgentExecution } from "#engine/host/api/data/node-api.ts";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
+import type { AgentExecution } from "#engine/remote/controller/agent-execution.ts";
 
 export interface SendArguments {
   readonly content: string;

@@ -1,5 +1,7 @@
 import type { ChatSendRequest } from "#engine/chat/turns/send-request.ts";
-import { pickText } from "#engine/language/language-store.ts";
+import type { AgentExecution } from "#engine/remote/controller/agent-execution.ts";
+import type { CancelledDelivery } from "#engine/remote/controller/cancel-delivery.ts";
+import { isDeliveryId, type SentMessage } from "#engine/remote/controller/delivery/delivery-records.ts";
 import { isAgentProvider } from "#engine/shared/identifiers.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { CompletionSummaryItem } from "#engine/store/repository/card-operations.ts";
@@ -10,11 +12,12 @@ export type NodeApi = ReturnType<typeof createNodeApi>;
 /** A message to a model, or to an agent on one of the user's computers. */
 export interface SendRequest extends ChatSendRequest {
   readonly execution?: AgentExecution | undefined;
+  /** For an agent: stands for the message until its card is there. "delivery:" and a new UUID. */
+  readonly deliveryId?: string | undefined;
 }
 
-export interface AgentExecution {
-  readonly type: "codex" | "claude-code";
-}
+/** What came of stopping an agent's card, or a message on its way to one. */
+export type StoppedCard = Pick<CancelledDelivery, "status"> & Partial<CancelledDelivery>;
 
 export const createNodeApi = ({
   repo,
@@ -22,7 +25,8 @@ export const createNodeApi = ({
   deletions,
   notifications,
   sync,
-}: Pick<WorkspaceServices, "repo" | "chat" | "deletions" | "notifications" | "sync">) => ({
+  agents,
+}: Pick<WorkspaceServices, "repo" | "chat" | "deletions" | "notifications" | "sync" | "agents">) => ({
   /** The cards of a canvas, oldest first. */
   tree: async (canvasId: string): Promise<readonly NodeView[]> =>
     (await repo.getTree(canvasId)).map((card) => chat.withShownTexts(card)),
@@ -33,8 +37,8 @@ export const createNodeApi = ({
   deletedIds: (): Promise<readonly string[]> => repo.getDeletedNodeIds(),
 
   /** Resolves as soon as the card is there. Its answer comes through `events`. */
-  send: async (request: SendRequest): Promise<{ readonly nodeId: string }> => {
-    if (request.execution || isAgentProvider(request.providerId)) throw agentsOutOfReach();
+  send: async (request: SendRequest): Promise<SentMessage> => {
+    if (request.execution || isAgentProvider(request.providerId)) return agents.send(request);
     void notifications.preparePermission();
     const sent = await chat.send(request);
     void sync.pushLocalChanges();
@@ -44,11 +48,16 @@ export const createNodeApi = ({
   /** Changes the text of a card that was written by hand. */
   updateManualContent: (nodeId: string, text: string): Promise<NodeView> => chat.updateManualContent(nodeId, text),
 
-  /** Stops the card's answer and keeps what has come of it. */
-  cancel: async (nodeId: string): Promise<void> => {
+  /**
+   * Stops the card's answer and keeps what has come of it. An agent's card may be known to its computer alone, or be a
+   * message that is still on its way there: then the result tells what came of it.
+   */
+  cancel: async (nodeId: string): Promise<StoppedCard | undefined> => {
+    if (isDeliveryId(nodeId)) return agents.cancelDelivery(nodeId);
     const card = await repo.getNode(nodeId);
-    if (card && isAgentProvider(card.providerId)) throw agentsOutOfReach();
+    if (!card || isAgentProvider(card.providerId)) return agents.cancel(nodeId);
     await chat.cancel(nodeId);
+    return undefined;
   },
 
   /**
@@ -72,6 +81,3 @@ export const createNodeApi = ({
 
   updateSize: (nodeId: string, width: number, height: number): Promise<void> => repo.updateSize(nodeId, width, height),
 });
-
-const agentsOutOfReach = (): Error =>
-  new Error(pickText("此版本还不能连接电脑上的 Agent", "This version cannot reach agents on your computers yet"));

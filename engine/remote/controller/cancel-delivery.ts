@@ -1,0 +1,71 @@
+import type { StopStatus } from "../commands/command-result.ts";
+import { RemoteAgentConnectionError } from "../relay/relay-errors.ts";
+import { providerOf } from "./agent-engines.ts";
+import type { ControllerState } from "./controller-state.ts";
+import { followCommand } from "./delivery/deliver-command.ts";
+import type { DeliveryRecord, SentMessage } from "./delivery/delivery-records.ts";
+import type { PendingCommand } from "./delivery/pending-commands.ts";
+import { withdrawDelivery } from "./delivery/withdraw-delivery.ts";
+import { remember } from "./find-card.ts";
+import { cancel } from "./stop-turn.ts";
+
+export interface CancelledDelivery {
+  /** How the turn ended that had come of the message. */
+  readonly status: StopStatus;
+  readonly nodeId?: string;
+  /** Nothing of the message runs or will run. */
+  readonly deliveryCancelled: boolean;
+}
+
+const nothingRuns: CancelledDelivery = { status: "cancelled", deliveryCancelled: true };
+
+/** Takes a message back, wherever it is: before it was sent, out of the computer's queue, or by stopping its card. */
+export const cancelDelivery = async (state: ControllerState, deliveryId: string): Promise<CancelledDelivery> => {
+  const delivery = state.deliveries.delivery(deliveryId);
+  const { command } = delivery;
+  delivery.isCancelled = true;
+  if (!command || (!delivery.isSettled && (await isTakenBack(state, delivery)))) {
+    if (command) state.pending.drop(command);
+    delivery.end();
+    return nothingRuns;
+  }
+  let sent: SentMessage | null;
+  try {
+    sent = await (delivery.result ?? null);
+  } catch (error) {
+    return await stopUnconfirmed(state, delivery, command, error);
+  }
+  if (!sent || sent.nodeId === delivery.id) return nothingRuns;
+  const { nodeId } = sent;
+  const { status } = sent.cancelled ? ({ status: "cancelled" } as const) : await cancel(state, nodeId);
+  return { status, nodeId, deliveryCancelled: false };
+};
+
+/** False also when the relay cannot be reached: whoever follows the command then goes on asking. */
+const isTakenBack = async (state: ControllerState, delivery: DeliveryRecord): Promise<boolean> => {
+  try {
+    return (await withdrawDelivery(state, delivery)).result.deliveryCancelled === true;
+  } catch (error) {
+    if (error instanceof RemoteAgentConnectionError) return false;
+    throw error;
+  }
+};
+
+/** The sending failed, which says nothing of its command: that may wait, run or have run. */
+const stopUnconfirmed = async (
+  state: ControllerState,
+  delivery: DeliveryRecord,
+  pending: PendingCommand,
+  failure: unknown,
+): Promise<CancelledDelivery> => {
+  await state.user.requireSame(pending.owner);
+  // Refused by the relay, or taken over by another delivery, while this one was waited for.
+  if (!delivery.command) return nothingRuns;
+  const row = await followCommand(state, pending, { delivery, row: await withdrawDelivery(state, delivery) });
+  if (row.state !== "succeeded") return nothingRuns;
+  const { nodeId } = row.result;
+  if (!nodeId) throw failure;
+  const { canvasId, engine } = pending.command;
+  remember(state, { id: nodeId, canvasId, providerId: providerOf(engine) });
+  return { ...(await cancel(state, nodeId)), nodeId, deliveryCancelled: false };
+};

@@ -1,0 +1,128 @@
+import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
+import type { RemoteAction, RemoteCommand } from "../../commands/envelope.ts";
+import { isOpen, type RemoteCommandRow } from "../../relay/command-row.ts";
+import { accountChanged, RemoteAgentConnectionError, RemoteCommandRefusedError } from "../../relay/relay-errors.ts";
+import type { ControllerState } from "../controller-state.ts";
+import type { DeliveryRecord } from "./delivery-records.ts";
+import type { PendingCommand } from "./pending-commands.ts";
+import { watchOwner, watchSnapshots } from "./snapshot-watch.ts";
+import { withdrawDelivery } from "./withdraw-delivery.ts";
+
+export interface DeliveryOptions {
+  readonly delivery?: DeliveryRecord | undefined;
+  /** How far the computer is with a file. */
+  readonly onProgress?: ((progress: DeliveryProgress) => void) | undefined;
+}
+
+/** Sends the command and resolves when its computer has done it, or when its delivery was taken back in time. */
+export const deliver = async (
+  state: ControllerState,
+  pending: PendingCommand,
+  options: DeliveryOptions = {},
+): Promise<RemoteCommandRow> => {
+  options.delivery?.report({ phase: "submitting" });
+  const row = await followCommand(state, pending, options);
+  if (options.delivery?.isCancelled && row.result.deliveryCancelled) return row;
+  if (row.state !== "succeeded") {
+    throw new Error(row.error || "远程指令失败或已过期 / Remote command failed or expired");
+  }
+  if (!actionsWithoutNews.includes(pending.command.action)) state.syncs.request(true);
+  return row;
+};
+
+const actionsWithoutNews: readonly RemoteAction[] = ["side-chat", "transfer", "browse"];
+
+interface FollowOptions extends DeliveryOptions {
+  /** The command's row, when the relay has it already. */
+  readonly row?: RemoteCommandRow | undefined;
+}
+
+/** What is known of a command while it is followed. */
+interface Run extends FollowOptions {
+  readonly command: RemoteCommand;
+  readonly owner: string;
+  /** Aborts when the command is not followed any more. */
+  readonly signal: AbortSignal;
+  lastState: string | null;
+}
+
+/**
+ * Follows the command to its end, however that is. Whichever tells of it first counts: the command's row, or what its
+ * computer says of itself. A failure leaves the end open, and the command pending.
+ */
+export const followCommand = async (
+  state: ControllerState,
+  pending: PendingCommand,
+  options: FollowOptions = {},
+): Promise<RemoteCommandRow> => {
+  const { command, owner } = pending;
+  const over = new AbortController();
+  const run: Run = { ...options, command, owner, signal: over.signal, lastState: options.row?.state ?? null };
+  try {
+    const row = await state.pending.follow(pending, () =>
+      Promise.race([
+        followRow(state, run),
+        watchSnapshots(state, pending, over.signal),
+        watchOwner(state, pending, over.signal),
+        failAtDeadline(state, run),
+      ]),
+    );
+    await state.user.requireSame(owner, accountChanged);
+    state.pending.drop(pending);
+    state.devices.clear();
+    return row;
+  } catch (error) {
+    if (error instanceof RemoteCommandRefusedError) forgetRefused(state, pending, options.delivery);
+    throw error;
+  } finally {
+    over.abort();
+  }
+};
+
+/** It is in no queue: it blocks nothing, and there is nothing to take back. */
+const forgetRefused = (state: ControllerState, pending: PendingCommand, delivery: DeliveryRecord | undefined): void => {
+  state.pending.drop(pending);
+  if (delivery) delivery.command = null;
+};
+
+const followRow = async (state: ControllerState, run: Run): Promise<RemoteCommandRow> => {
+  const { command, owner, delivery, onProgress, signal } = run;
+  const startedAt = state.now();
+  let row = run.row ?? (await state.relay.submit(command, signal));
+  let wokeAt = state.now();
+  let isWithdrawn = false;
+  while (isOpen(row)) {
+    run.lastState = row.state;
+    delivery?.report({ phase: row.state === "queued" ? "queued" : "receiving" });
+    const { transferProgress } = row.result;
+    if (transferProgress) onProgress?.(transferProgress);
+
+    const interval = state.now() - startedAt < 3_000 ? 250 : 500;
+    await state.wait(Math.max(50, interval - (state.now() - wokeAt)), signal);
+    wokeAt = state.now();
+    await state.user.requireSame(owner, accountChanged);
+    try {
+      if (delivery?.isCancelled && !isWithdrawn) {
+        row = await withdrawDelivery(state, delivery);
+        isWithdrawn = true;
+      } else {
+        row = (await state.relay.command(command.id, signal)) ?? { ...row, state: "expired" };
+      }
+    } catch (error) {
+      // The next look may get through.
+      if (!(error instanceof RemoteAgentConnectionError)) throw error;
+    }
+  }
+  return row;
+};
+
+const failAtDeadline = async (state: ControllerState, run: Run): Promise<never> => {
+  const { command, signal } = run;
+  await state.wait(command.action === "cancel" ? 20_000 : 70_000, signal);
+  if (command.action === "transfer") throw new Error(transferOverdue);
+  const known = [run.lastState, `command ID: ${command.id}`].filter(Boolean).join("; ");
+  throw new Error(`指令结果未确认，请稍后重试原内容 / Delivery unconfirmed; retry the original input (${known})`);
+};
+
+const transferOverdue =
+  "文件所在电脑尚未返回文件，请确认该电脑的 Mossferry 已登录、运行且网络正常，然后重试下载 / The computer has not returned the file. Keep Mossferry signed in and running on that computer, check its connection, then retry the download.";

@@ -1,0 +1,56 @@
+import type { RemoteCanvas, RemoteDevice } from "../devices/device-records.ts";
+import { resolveRemoteCard } from "../devices/resolve-card.ts";
+import { providerOf } from "./agent-engines.ts";
+import type { AgentCard } from "./agent-services.ts";
+import type { ControllerState } from "./controller-state.ts";
+
+const mostCreated = 50;
+
+/** Keeps a card that a computer has just made, so that the next command can be about it before sync has brought it. */
+export const remember = ({ created }: ControllerState, card: AgentCard): void => {
+  created.set(card.id, card);
+  const [oldest] = created.keys();
+  if (created.size > mostCreated && oldest !== undefined) created.delete(oldest);
+};
+
+/** The card as this phone knows it: stored here, just made for it, or only seen on a computer. */
+export const readNode = async (state: ControllerState, nodeId: string): Promise<AgentCard | undefined> => {
+  const owner = await state.user.id();
+  const local = await state.getNode(nodeId);
+  if (local) state.created.delete(nodeId);
+  const known = local ?? state.created.get(nodeId);
+  if (known) return known;
+
+  const devices = await state.devices.read();
+  if (owner === null) throw new Error("Account changed");
+  await state.user.requireSame(owner);
+  const seen = findOnComputers(devices, nodeId, state.now());
+  if (seen) {
+    state.syncs.request();
+    return seen;
+  }
+  await state.syncs.settle();
+  await state.user.requireSame(owner);
+  return await state.getNode(nodeId);
+};
+
+const findOnComputers = (devices: readonly RemoteDevice[], nodeId: string, now: number): AgentCard | undefined => {
+  const canvasIds = new Set(
+    devices.flatMap((device) => {
+      const holding = device.snapshot.canvases.filter((canvas) => holdsCard(canvas, nodeId)).map(({ id }) => id);
+      return holding.filter((id) => resolveRemoteCard([device], id, nodeId, now).state !== "offline");
+    }),
+  );
+  if (canvasIds.size > 1) {
+    throw new Error("卡片归属不明确，请刷新后重试 / Card ownership is ambiguous; refresh and retry");
+  }
+  const [canvasId] = canvasIds;
+  if (canvasId === undefined) return undefined;
+  const { state, canvas } = resolveRemoteCard(devices, canvasId, nodeId, now);
+  if (state === "ambiguous") throw new Error("此卡片对应多台在线电脑 / Multiple computers own this card");
+  if (!canvas || !holdsCard(canvas, nodeId)) return undefined;
+  return { id: nodeId, canvasId, providerId: providerOf(canvas.engine) };
+};
+
+const holdsCard = ({ turns, activeNodeIds = [] }: RemoteCanvas, nodeId: string): boolean =>
+  turns.some(({ id }) => id === nodeId) || activeNodeIds.includes(nodeId);

@@ -1,0 +1,88 @@
+import { untilAborted } from "#engine/shared/async.ts";
+import { engineOf } from "./agent-engines.ts";
+import { type AgentMessage, engineOfMessage, messageFields } from "./agent-message.ts";
+import type { ControllerState } from "./controller-state.ts";
+import { command } from "./delivery/card-command.ts";
+import { type DeliveryRecord, type SentMessage, takenBack } from "./delivery/delivery-records.ts";
+import { readNode, remember } from "./find-card.ts";
+import { startSession } from "./start-session.ts";
+import { cancel } from "./stop-turn.ts";
+
+/** Resolves when the computer has made the message's card, or when the message was taken back. */
+export const send = async (state: ControllerState, message: AgentMessage): Promise<SentMessage> => {
+  const delivery = state.deliveries.delivery(message.deliveryId);
+  if (delivery.isCancelled && !delivery.result) return { nodeId: delivery.id, cancelled: true };
+  delivery.result ??= carry(state, message, delivery);
+  return await delivery.result;
+};
+
+const carry = async (state: ControllerState, message: AgentMessage, delivery: DeliveryRecord): Promise<SentMessage> => {
+  delivery.report({ phase: "preparing" });
+  const over = new AbortController();
+  void limitPreparation(state, message, delivery, over.signal).catch(() => undefined);
+  try {
+    return await untilAborted(sendUnlessCancelled(state, message, delivery), delivery.signal);
+  } catch (error) {
+    if (error === takenBack) return { nodeId: delivery.id, cancelled: true };
+    throw error;
+  } finally {
+    delivery.isSettled = true;
+    over.abort();
+  }
+};
+
+/** What has not reached the relay by then will not be sent: the user would not expect it any more. */
+const limitPreparation = async (
+  state: ControllerState,
+  { attachments = [] }: AgentMessage,
+  delivery: DeliveryRecord,
+  signal: AbortSignal,
+): Promise<void> => {
+  await state.wait(attachments.length > 0 ? 180_000 : 35_000, signal);
+  if (!delivery.command) delivery.end(new Error(preparationOverdue));
+};
+
+const preparationOverdue =
+  "发送准备超时，尚未提交到电脑，请检查连接后重试 / Send preparation timed out before submission; check the connection and retry";
+
+const sendUnlessCancelled = async (
+  state: ControllerState,
+  message: AgentMessage,
+  delivery: DeliveryRecord,
+): Promise<SentMessage> => {
+  const sent = await sendRemote(state, message, delivery);
+  if (!delivery.isCancelled || sent.cancelled) return sent;
+  // The computer was quicker.
+  const { status } = await cancel(state, sent.nodeId);
+  return { nodeId: sent.nodeId, cancelled: status === "cancelled" };
+};
+
+/** Goes on with the session of the card that the message answers, or begins one. */
+const sendRemote = async (
+  state: ControllerState,
+  message: AgentMessage,
+  delivery: DeliveryRecord,
+): Promise<SentMessage> => {
+  const { parentId, canvasId, attachments, codebaseIds = [] } = message;
+  if (parentId === null) {
+    if (message.execution?.remoteTarget) return await startSession(state, message, delivery);
+    throw new Error("请先选择电脑上已有的 Agent 卡片 / Select an existing desktop Agent card");
+  }
+  const parent = await readNode(state, parentId);
+  if (!parent)
+    throw new Error("卡片尚未同步到此设备，请稍后重试 / Card has not synced to this device yet; retry shortly");
+  if (engineOf(parent.providerId) !== engineOfMessage(message))
+    throw new Error("Select the original conversation engine");
+  if (parent.canvasId !== canvasId) throw new Error("卡片不属于此画布 / Card does not belong to this canvas");
+  if (codebaseIds.length > 0) {
+    throw new Error("请在执行电脑选择工作目录 / Select the working directory on the computer");
+  }
+
+  const fields = messageFields(message);
+  const { result } = await command(state, { nodeId: parentId, action: "send", fields, attachments }, { delivery });
+  if (result.deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
+  const { nodeId } = result;
+  if (!nodeId) throw new Error("电脑未返回新卡片 / Computer did not return a new card");
+  remember(state, { ...parent, id: nodeId });
+  return { nodeId };
+};

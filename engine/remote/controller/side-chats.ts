@@ -1,0 +1,72 @@
+import { newId } from "#engine/shared/identifiers.ts";
+import type { SideChat } from "../commands/command-result.ts";
+import type { SideChatOperation } from "../commands/envelope.ts";
+import { accountChanged } from "../relay/relay-errors.ts";
+import type { ControllerState } from "./controller-state.ts";
+import { command } from "./delivery/card-command.ts";
+import type { SideChatSession } from "./side-chat-session.ts";
+
+const mostOpen = 32;
+
+/** Opens a conversation about the card. One whose opening nobody saw confirmed is opened again as the same. */
+export const sideChatOpen = async (state: ControllerState, nodeId: string): Promise<SideChat> => {
+  const { sideChats } = state;
+  const owner = await state.user.require();
+  for (const session of sideChats.values()) if (session.owner !== owner) sideChats.delete(session.id);
+  const unopened = [...sideChats.values()].find((session) => !session.isOpened && session.nodeId === nodeId);
+  if (!unopened && sideChats.size >= mostOpen) throw new Error("Close unused side chats first");
+  const session = unopened ?? { id: newId(), owner, nodeId, isOpened: false, home: null };
+  sideChats.set(session.id, session);
+  try {
+    const sideChat = await ask(state, session, "open");
+    session.isOpened = true;
+    return sideChat;
+  } catch (error) {
+    // Refused, it takes up no place. Otherwise the computer may have opened it.
+    if (!session.isOpened && !state.pending.hasSideChat(session.id)) sideChats.delete(session.id);
+    throw error;
+  }
+};
+
+export const sideChatGet = async (state: ControllerState, sideChatId: string): Promise<SideChat> =>
+  ask(state, await sideChatSession(state, sideChatId), "get");
+
+export const sideChatSend = async (state: ControllerState, sideChatId: string, text: string): Promise<SideChat> =>
+  ask(state, await sideChatSession(state, sideChatId), "send", text);
+
+/** It is closed here, whether or not the computer hears of it. */
+export const sideChatClose = async (state: ControllerState, sideChatId: string): Promise<void> => {
+  const session = await sideChatSession(state, sideChatId);
+  try {
+    await tell(state, session, "close");
+  } finally {
+    state.sideChats.delete(sideChatId);
+    state.pending.dropSideChat(sideChatId);
+  }
+};
+
+const sideChatSession = async (state: ControllerState, sideChatId: string): Promise<SideChatSession> => {
+  const session = state.sideChats.get(sideChatId);
+  if (!session) throw new Error("旁聊已关闭 / Side chat is closed");
+  if ((await state.user.id()) === session.owner) return session;
+  state.sideChats.delete(sideChatId);
+  throw new Error(accountChanged);
+};
+
+const ask = async (
+  state: ControllerState,
+  session: SideChatSession,
+  operation: SideChatOperation,
+  text?: string,
+): Promise<SideChat> => {
+  const { sideChat } = await tell(state, session, operation, text);
+  if (sideChat?.id !== session.id || sideChat.nodeId !== session.nodeId) {
+    throw new Error("Remote computer returned no side chat");
+  }
+  return sideChat;
+};
+
+const tell = async (state: ControllerState, session: SideChatSession, operation: SideChatOperation, text?: string) => {
+  const fields = { text, sideChat: { id: session.id, operation } };
+  return (await command(state, { nodeId: session.nodeId, action: "side-chat", fields, sideChat: session })).result;
+};

@@ -1,0 +1,61 @@
+import { newId } from "#engine/shared/identifiers.ts";
+import type { RemoteCommand } from "../commands/envelope.ts";
+import type { RemoteDevice } from "../devices/device-records.ts";
+import { providerOf } from "./agent-engines.ts";
+import { type AgentMessage, firstMessageFields } from "./agent-message.ts";
+import type { ControllerState } from "./controller-state.ts";
+import { type AskedCommand, requireAbilities } from "./delivery/capabilities.ts";
+import { uploadFiles } from "./delivery/card-command.ts";
+import type { DeliveryRecord, SentMessage } from "./delivery/delivery-records.ts";
+import { issueCommand } from "./delivery/issue-command.ts";
+import { remember } from "./find-card.ts";
+
+/** Begins a session of an agent on the computer that the user chose. */
+export const startSession = async (
+  state: ControllerState,
+  message: AgentMessage,
+  delivery: DeliveryRecord,
+): Promise<SentMessage> => {
+  const { canvasId, execution, attachments = [], codebaseIds = [] } = message;
+  const target = execution?.remoteTarget;
+  if (!execution || !target) throw new Error("Select a computer");
+  if (codebaseIds.length > 0) throw new Error("Select the working directory on the computer");
+  const owner = await state.user.require();
+
+  const fields = firstMessageFields(message, target.directory);
+  const engine = execution.type;
+  const prepare = async (): Promise<RemoteCommand> => {
+    const devices = await state.devices.read(750);
+    const device = devices.find(({ id, epoch }) => id === target.deviceId && epoch === target.epoch);
+    requireStart(device, { action: "start", engine, fields, attachmentKinds: attachments.map(({ kind }) => kind) });
+    const uploaded = await uploadFiles(state, attachments, owner, { delivery });
+    await state.user.requireSame(owner);
+    delivery.signal.throwIfAborted();
+    await state.publishCanvas(canvasId);
+    return {
+      ...fields,
+      attachments: uploaded,
+      id: newId(),
+      deviceId: target.deviceId,
+      epoch: target.epoch,
+      canvasId,
+      nodeId: null,
+      action: "start",
+      engine: engine === "codex" ? undefined : engine,
+    };
+  };
+  const signature = JSON.stringify([fields, execution, attachments.map(({ id }) => id)]);
+  const row = await issueCommand(state, { owner, key: `${canvasId}:start`, signature }, prepare, { delivery });
+  if (row.result.deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
+  const { nodeId } = row.result;
+  if (!nodeId) throw new Error("Computer did not return a new card");
+  remember(state, { id: nodeId, canvasId, providerId: providerOf(engine) });
+  return { nodeId };
+};
+
+const requireStart = (device: RemoteDevice | undefined, command: AskedCommand): void => {
+  const snapshot = device?.snapshot;
+  const isReady = command.engine === "claude-code" ? snapshot?.claudeCode?.available : snapshot?.ready;
+  if (!snapshot?.canStart || !isReady) throw new Error("Selected computer is offline or the agent is unavailable");
+  requireAbilities(command, { snapshot, isReady });
+};
