@@ -1,12 +1,12 @@
 import { type CSSProperties, type MouseEvent, type Ref, useCallback, useEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { isTextSelected, liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 import { mobileLayoutQuery, useMediaQuery } from "#ui/shared/layout/layout-queries.ts";
 import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
 import { useChatRenderedSignal } from "../card/streaming-hooks.ts";
-import { isTextSelected, liesIn, textFieldSelector } from "../event-targets.ts";
 import { DetailHeader } from "./detail-header.tsx";
 import { DetailMeta } from "./detail-meta.tsx";
 import { DetailPath } from "./detail-path.tsx";
@@ -18,7 +18,7 @@ import { useReadingPosition } from "./reading/use-reading-position.ts";
 import { ResizeHandle } from "./size/resize-handle.tsx";
 import { type ChangeFontSize, useFontSize, useFullScreen, usePreferredWidth } from "./size/use-detail-size.ts";
 import { clampSelectionToBlock } from "./touch/clamp-selection.ts";
-import { useSwipeToClose } from "./touch/use-swipe-to-close.ts";
+import { useSlideOut } from "./touch/use-slide-out.ts";
 import "./card-detail-panel.css";
 
 export interface CardDetailPanelProps extends SentCardRequest {
@@ -87,7 +87,7 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef }: OpenPanel
 
   const hasAnswer = useAppStore(({ nodes }) => Boolean(nodes.get(cardId)?.assistantMessage));
   useChatRenderedSignal(cardId, hasAnswer);
-  useSwipeToClose(panelRef, onClose);
+  useSlideOut(panelRef, onClose);
   useEffect(
     () => (isPhonePlatform() && scrollerRef.current ? clampSelectionToBlock(scrollerRef.current) : undefined),
     [],

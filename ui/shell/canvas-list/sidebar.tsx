@@ -1,5 +1,7 @@
 import type { CSSProperties } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { liesIn } from "#ui/shared/event-targets.ts";
+import { useSwipeToClose } from "#ui/shared/gestures/use-swipe-to-close.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AppLogo } from "#ui/shared/icons/app-logo.tsx";
 import { setSettingsOpen } from "#ui/store/app-store.ts";
@@ -9,7 +11,6 @@ import { CanvasList } from "./canvas-list.tsx";
 import { SyncStatusLine } from "./sync-status-line.tsx";
 import { useSidebarKeyboardHeight } from "./use-sidebar-keyboard-height.ts";
 import { useSidebarResize } from "./use-sidebar-resize.ts";
-import { useSwipeToClose } from "./use-swipe-to-close.ts";
 import "./sidebar.css";
 
 export interface SidebarProps {
@@ -28,6 +29,9 @@ export interface SidebarProps {
   readonly onOpenCard: () => void;
 }
 
+/** Where a finger that moves sideways means something else. */
+const ownGestures = 'input, textarea, select, [contenteditable="true"], [role="separator"]';
+
 /** The canvases of the account, and below them the account itself. */
 export const Sidebar = (props: SidebarProps) => {
   const { drawer, mobileOpen, inlineHidden, resizable, onClose, onSwipeClose, onOpenCard } = props;
@@ -35,7 +39,11 @@ export const Sidebar = (props: SidebarProps) => {
   const root = useSidebarKeyboardHeight();
   const resize = useSidebarResize(resizable);
   const hide = onSwipeClose ?? onClose;
-  const swipeHandlers = useSwipeToClose(mobileOpen || onSwipeClose !== undefined, hide);
+  useSwipeToClose(
+    root,
+    { toward: "left", hasOwnGesture: (target) => liesIn(target, ownGestures), onSwipe: () => hide() },
+    mobileOpen || onSwipeClose !== undefined,
+  );
   const visible = drawer ? mobileOpen : !inlineHidden;
   const marks = [drawer && "is-drawer", mobileOpen && "is-open", inlineHidden && "is-inline-hidden"];
   const newCanvasLabel = t("新建画布", "New canvas");
@@ -47,7 +55,6 @@ export const Sidebar = (props: SidebarProps) => {
       style={resizable ? ({ "--sidebar-inline-width": `${resize.width}px` } as CSSProperties) : undefined}
       aria-label={t("画布列表", "Canvas list")}
       inert={!visible}
-      {...swipeHandlers}
     >
       <header className="sidebar-title">
         <AppLogo />

@@ -1,5 +1,5 @@
 import type { Position } from "#engine/store/records/workspace-state.ts";
-import { liesIn } from "../../event-targets.ts";
+import { liesIn } from "#ui/shared/event-targets.ts";
 import type { Board } from "../board.ts";
 
 interface Pointed {

@@ -1,4 +1,4 @@
-import { liesIn } from "../../event-targets.ts";
+import { liesIn } from "#ui/shared/event-targets.ts";
 import type { Board } from "../board.ts";
 import { cardAround, liesOnCanvas, pointedCard, takeOver } from "./board-targets.ts";
 import { CardPress } from "./card-press.ts";

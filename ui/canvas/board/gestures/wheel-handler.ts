@@ -1,5 +1,5 @@
 import type { Position } from "#engine/store/records/workspace-state.ts";
-import { liesIn } from "../../event-targets.ts";
+import { liesIn } from "#ui/shared/event-targets.ts";
 import type { Camera } from "../view/camera.ts";
 import { panBy, type Viewport, zoomAbout } from "../view/view-geometry.ts";
 import { pointIn, takeOver } from "./board-targets.ts";

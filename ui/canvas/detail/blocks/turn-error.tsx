@@ -1,4 +1,4 @@
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 
@@ -9,7 +9,7 @@ export const TurnError = ({ error }: { readonly error: string }) => {
   return (
     <div className="detail-error" role="alert">
       <ActionIcon kind="warning" />
-      <p className="select-text">{translateSyncError(error)}</p>
+      <p className="select-text">{translateError(error)}</p>
     </div>
   );
 };

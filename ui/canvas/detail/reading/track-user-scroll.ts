@@ -1,4 +1,4 @@
-import { isTextSelected, liesIn, textFieldSelector } from "../../event-targets.ts";
+import { isTextSelected, liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 import type { Direction, ReadingPosition } from "./reading-position.ts";
 
 export interface ReaderActions {

@@ -1,8 +1,8 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { pageStorage } from "#engine/shared/page-storage.ts";
+import { isTextSelected } from "#ui/shared/event-targets.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { isTextSelected } from "../../event-targets.ts";
 import type { ShownCard } from "./card-opening.ts";
 import { detailNodeSelector, mostVisibleDetailCard } from "./most-visible-card.ts";
 import { type CardProgress, ReadingPosition, type ReadingView } from "./reading-position.ts";

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { liesIn } from "#ui/shared/event-targets.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { liesIn } from "../../event-targets.ts";
 import { clampFontSize, readFontSize, readPreferredWidth, saveFontSize, savePreferredWidth } from "./detail-size.ts";
 
 /** The width that the reader gave the panel on the open canvas. The styles keep it inside the window. */

@@ -1,4 +1,4 @@
-import { elementAt, liesIn, textFieldSelector } from "../../event-targets.ts";
+import { elementAt, liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 
 const blockSelector = ".markdown-body, .select-text";
 const unselectableSelector = `${textFieldSelector}, button, [role="button"], img, svg, video, audio, canvas, .select-none`;

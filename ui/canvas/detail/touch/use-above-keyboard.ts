@@ -1,6 +1,6 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 import { visibleHeight } from "#ui/shared/viewport.ts";
-import { liesIn, textFieldSelector } from "../../event-targets.ts";
 
 /** The window without a keyboard, and where the element stood in it. */
 interface Measurement {
