@@ -14,9 +14,13 @@ import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
 import { ModelSelects } from "./chat/model-selects.tsx";
 import { Composer } from "./composer.tsx";
+import { resetComposer } from "./reset-composer.ts";
 
 vi.mock(import("./chat/model-selects.tsx"), { spy: true });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  resetComposer();
+});
 
 /** The composer under the card "moon". */
 const openComposer = async (stored: Partial<WorkspaceState> = {}) => {
@@ -79,6 +83,7 @@ test("a draft stays with its card and its account, also while it is folded away"
   expect(field().value).toBe("About the moon");
 
   unmount();
+  resetComposer();
   view();
   expect(field().value).toBe("");
 });

@@ -8,7 +8,6 @@ import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { ChatComposer } from "./chat/chat-composer.tsx";
 import { followModelSettings } from "./chat/chat-settings.ts";
 import { type ExecutionMode, selectCanvasFacts, selectedCard } from "./draft/canvas-facts.ts";
-import { resetDraftStore } from "./draft/draft-store.ts";
 import { useExecutionMode } from "./draft/use-execution-mode.ts";
 import { CollapsedBar } from "./parts/collapsed-bar.tsx";
 import type { ComposerPlace } from "./parts/composer-frame.tsx";
@@ -34,7 +33,6 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
   const [collapsed, setCollapsed] = useState(false);
   const shell = useRef<HTMLDivElement>(null);
 
-  useLayoutEffect(() => resetDraftStore, []);
   useLayoutEffect(followModelSettings, []);
 
   /** The button that was pressed goes away. The one that leads back takes the focus, which also closes the keyboard. */

@@ -3,10 +3,9 @@ import { createRoot } from "react-dom/client";
 import { pickText } from "#engine/language/language-store.ts";
 import { requireValue } from "#engine/shared/async.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
-import { resetAppStore } from "#ui/store/reset-app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { handOverWait, WaitingScreen } from "../screens/waiting-screen.tsx";
 import { WorkspaceShell } from "../workspace/workspace-shell.tsx";
+import { clearForAccountSwitch } from "./clear-account.ts";
 import { WorkspaceErrorBoundary } from "./workspace-error-boundary.tsx";
 import { WorkspaceGate } from "./workspace-gate.tsx";
 
@@ -37,15 +36,10 @@ export const mountInterface = (): void => {
   renderApp();
   onWindowEvent("mossferry:workspace-changing", () => {
     flushSync(() => root.render(<WaitingScreen text={pickText("正在切换账号…", "Switching accounts…")} />));
-    resetStores();
+    clearForAccountSwitch();
   });
   onWindowEvent("mossferry:workspace-ready", () => {
-    resetStores();
+    clearForAccountSwitch();
     renderApp();
   });
-};
-
-const resetStores = (): void => {
-  resetAppStore();
-  activityInboxStore.reset();
 };

@@ -8,7 +8,7 @@ import { onWindowEvent } from "#engine/shared/window-events.ts";
 import { WaitingScreen } from "../screens/waiting-screen.tsx";
 import { SignInScreen } from "../sign-in/sign-in-screen.tsx";
 import { type AuthStatusPoller, appPhase, createAuthStatusPoller, isSignedIn } from "./auth-status-poller.ts";
-import { clearAccountData } from "./clear-account-data.ts";
+import { clearAfterSignOut } from "./clear-account.ts";
 
 interface Access {
   readonly status: AuthStatus | null;
@@ -58,7 +58,7 @@ const watchAccess = (show: (access: Access) => void): AuthStatusPoller => {
       shown = access;
       // At once: a workspace that outlived the clearing, because the next answer was quick, would never load again.
       flushSync(() => show(access));
-      if (signedOut) clearAccountData();
+      if (signedOut) clearAfterSignOut();
     },
   );
 
