@@ -1,4 +1,5 @@
 import type { RemoteAttachment } from "#engine/context/attachments/agent-attachments.ts";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import type { ClaudeBrowseRequest } from "./claude-commands.ts";
 import type { CommandPanelRequest } from "./codex-panels.ts";
 
@@ -80,7 +81,7 @@ export type RemoteAction = (typeof remoteActions)[number];
 /** Of a message to an agent, in UTF-16 units. */
 export const maxRemoteTextLength = 16_000;
 /** Of a file that a computer hands to the phone. */
-export const maxTransferBytes = 50 * 1_048_576;
+export const maxTransferBytes = 50 * mebibyte;
 
 /** How a Codex turn runs. Claude Code takes model and effort from here, its permissions from the command. */
 export interface RemoteSettings {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import {
   decodeMarkdown,
   fileNameFromPath,
@@ -66,7 +67,7 @@ test("images and Markdown are told by their endings", () => {
 test("Markdown is UTF-8 of at most 2 MiB", () => {
   expect(decodeMarkdown(new TextEncoder().encode("\ufeff# 潮汐"))).toBe("# 潮汐");
   expect(() => decodeMarkdown(Uint8Array.of(0xff))).toThrow();
-  expect(() => decodeMarkdown(new Uint8Array(2 * 1_048_576 + 1))).toThrow(
+  expect(() => decodeMarkdown(new Uint8Array(2 * mebibyte + 1))).toThrow(
     "Markdown 文件超过 2 MB / Markdown preview limit is 2 MB",
   );
 });

@@ -1,10 +1,12 @@
+import { mebibyte } from "#engine/shared/bytes.ts";
+
 /**
  * Paths of files on a computer, as agents write them into their answers: POSIX or Windows paths, or file addresses, often
  * with the line that is meant.
  */
 
 /** Of a Markdown file that is shown in the app. */
-export const maxMarkdownBytes = 2 * 1_048_576;
+export const maxMarkdownBytes = 2 * mebibyte;
 
 const longestPath = 4_096;
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import type { RemoteCommand } from "./envelope.ts";
 import { validateRemoteCommand } from "./validate-command.ts";
 
@@ -35,7 +36,6 @@ const file = (size: number, more: object = {}) => ({
   ...more,
 });
 const image = (size: number) => file(size, { kind: "image", mediaType: "image/png" });
-const mebibyte = 1_048_576;
 
 const codexSettings = { model: "m", effort: "", permissionMode: "read-only" };
 const review = { type: "review", target: { type: "uncommittedChanges" } };

@@ -1,8 +1,8 @@
-import { encodeBase64 } from "#engine/shared/bytes.ts";
+import { encodeBase64, mebibyte } from "#engine/shared/bytes.ts";
 import { detectImageMediaType } from "#engine/store/records/attachment-content.ts";
 
 /** Of an image that is shown straight from a computer, or from an upload. */
-export const maxRemoteImageBytes = 16 * 1_048_576;
+export const maxRemoteImageBytes = 16 * mebibyte;
 
 /** The type of an image by its content; null for anything else, and for an image that is too large to show. */
 export const sniffImageType = (bytes: Uint8Array): string | null => {

@@ -1,4 +1,5 @@
 import { type RemoteAttachment, validateAttachments } from "#engine/context/attachments/agent-attachments.ts";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import { stripPathLocation } from "../commands/local-paths.ts";
 import { imageDataUrl, maxRemoteImageBytes } from "./image-type.ts";
 
@@ -15,7 +16,7 @@ export interface UploadPreview {
 }
 
 const mostPreviews = 32;
-const mostBytes = 64 * 1_048_576;
+const mostBytes = 64 * mebibyte;
 
 /**
  * The images that this phone has sent to computers as plain files. An agent names such a file by the place where its
