@@ -1,7 +1,7 @@
-import type { VendorForm } from "#emulators/models/forms/vendor-form.ts";
-import type { Answer } from "#emulators/models/mind/question.ts";
-import { noWait, unfold } from "#emulators/models/pace.ts";
-import { formsBySlug } from "#emulators/models/vendors.ts";
+import type { Answer } from "#emulators/models/answers/question.ts";
+import { noWait, streamAnswer } from "#emulators/models/pace.ts";
+import type { VendorProtocol } from "#emulators/models/protocols/vendor-protocol.ts";
+import { protocolsBySlug } from "#emulators/models/vendors.ts";
 import { createModelClient } from "#engine/chat/client/model-client.ts";
 import type { StreamedTurnRequest } from "#engine/chat/client/model-turn.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
@@ -14,20 +14,20 @@ const characters = 100_000;
 const text = "潮汐由月亮和太阳的引力引起。The sea rises twice a day. ".repeat(characters / 40).slice(0, characters);
 
 interface Vendor {
-  readonly form: VendorForm | undefined;
+  readonly protocol: VendorProtocol | undefined;
   readonly provider: Partial<ResolvedProviderConfig>;
   readonly request?: Partial<StreamedTurnRequest>;
 }
 
 const builtInArk = { authMode: "bearer", webSearchModelIds: ["model"] } as const;
 const vendors: Readonly<Record<string, Vendor>> = {
-  OpenAI: { form: formsBySlug.openai[0], provider: { type: "openai" } },
-  Anthropic: { form: formsBySlug.anthropic[0], provider: { type: "anthropic" } },
-  Gemini: { form: formsBySlug.gemini[0], provider: { type: "google" } },
-  "OpenAI-compatible": { form: formsBySlug.kimi[0], provider: {} },
-  "built-in Ark": { form: formsBySlug.ark[0], provider: builtInArk },
+  OpenAI: { protocol: protocolsBySlug.openai[0], provider: { type: "openai" } },
+  Anthropic: { protocol: protocolsBySlug.anthropic[0], provider: { type: "anthropic" } },
+  Gemini: { protocol: protocolsBySlug.gemini[0], provider: { type: "google" } },
+  "OpenAI-compatible": { protocol: protocolsBySlug.kimi[0], provider: {} },
+  "built-in Ark": { protocol: protocolsBySlug.ark[0], provider: builtInArk },
   "built-in Ark with a web search": {
-    form: formsBySlug.ark[1],
+    protocol: protocolsBySlug.ark[1],
     provider: builtInArk,
     request: { modelId: "glm-5-2-260617", webSearch: true },
   },
@@ -35,7 +35,7 @@ const vendors: Readonly<Record<string, Vendor>> = {
 
 type Part = "answer" | "thoughts";
 
-const writeEvents = async (form: VendorForm | undefined, part: Part): Promise<readonly Uint8Array[]> => {
+const writeEvents = async (protocol: VendorProtocol | undefined, part: Part): Promise<readonly Uint8Array[]> => {
   const search = { query: "tides", sources: [{ title: "Tide", url: "https://en.wikipedia.org/wiki/Tide" }] };
   const usage = { input: 1, output: 1, thinking: 0 };
   const texts = part === "answer" ? { thinking: "", text } : { thinking: text, text: "So it is." };
@@ -44,8 +44,8 @@ const writeEvents = async (form: VendorForm | undefined, part: Part): Promise<re
   const call = { question: { ...question, maxOutputTokens: null }, streamed: true };
   const encoder = new TextEncoder();
   const events: Uint8Array[] = [];
-  const moments = unfold(answer, noWait, new AbortController().signal);
-  for await (const event of form?.write(call, answer, moments) ?? []) events.push(encoder.encode(event));
+  const steps = streamAnswer(answer, noWait, new AbortController().signal);
+  for await (const event of protocol?.write(call, answer, steps) ?? []) events.push(encoder.encode(event));
   return events;
 };
 
@@ -103,7 +103,7 @@ const compareStartAndEnd = async (
 };
 
 const measure = async (vendor: Vendor, part: Part): Promise<string> => {
-  const events = await writeEvents(vendor.form, part);
+  const events = await writeEvents(vendor.protocol, part);
   await compareStartAndEnd(vendor, part, events);
   const ratios: number[] = [];
   for (let run = 0; run < 5; run += 1) ratios.push(await compareStartAndEnd(vendor, part, events));

@@ -1,4 +1,4 @@
-import { event } from "#emulators/models/forms/vendor-form.ts";
+import { event } from "#emulators/models/protocols/vendor-protocol.ts";
 import type { Phone, World } from "./whole-app.ts";
 
 export interface DictatedAnswer {

@@ -17,6 +17,7 @@ import fc from "fast-check";
 import { afterEach, expect, test, vi } from "vitest";
 import type { WebSocketPeer } from "#emulators/network/emulated-host.ts";
 import { createNetwork } from "#emulators/network/in-process-network.ts";
+import { pngFile } from "#engine/context/attachments/testing/sample-files.ts";
 import { createModelHost } from "./model-host.ts";
 import { noWait } from "./pace.ts";
 
@@ -76,7 +77,16 @@ const repository = {
       required: ["workspace_id"],
       properties: { workspace_id: { type: "string", enum: ["w1"] }, depth: { type: "integer" } },
     }),
-    execute: ({ workspace_id }) => ({ workspace: workspace_id, entries: ["dir  src", "file src/timetable.ts"] }),
+    execute: ({ workspace_id }) => ({ workspace: workspace_id, entries: ["dir  src", "file src/boats.ts"] }),
+  }),
+  codebase_search: tool({
+    description: "Searches all files",
+    inputSchema: jsonSchema<{ query: string }>({
+      type: "object",
+      required: ["workspace_id", "query"],
+      properties: { workspace_id: { type: "string", enum: ["w1"] }, query: { type: "string" } },
+    }),
+    execute: ({ query }) => ({ workspace: "w1", query, matches: [{ path: `src/${query}.ts`, line: 1, text: "" }] }),
   }),
   codebase_read_file: tool({
     description: "Reads a file",
@@ -106,7 +116,9 @@ test.each(clients)(
     expect(await streamed.reasoningText).toBe(whole.reasoningText);
     expect(await streamed.finishReason).toBe("stop");
     const links = (await streamed.sources).map((source) => source.sourceType === "url" && source.url);
-    expect(links).toEqual(search ? expect.arrayContaining(["https://en.wikipedia.org/wiki/Black_hole"]) : []);
+    expect(links).toEqual(
+      search ? expect.arrayContaining(["https://en.wikipedia.org/w/index.php?search=What+is+a+black+hole%3F"]) : [],
+    );
     const { inputTokens = 0, outputTokens = 0 } = await streamed.usage;
     expect(inputTokens).toBeGreaterThan(5);
     expect(outputTokens).toBeGreaterThan(whole.text.length / 5);
@@ -125,7 +137,7 @@ test.each(clients)(
     });
     expect(await run.text).toMatch(/src\/timetable\.ts[\s\S]*export const timetable/);
     expect((await run.steps).map(({ toolCalls }) => toolCalls.map(({ toolName }) => toolName))).toEqual([
-      ["codebase_list_files"],
+      ["codebase_list_files", "codebase_search"],
       ["codebase_read_file"],
       [],
     ]);
@@ -138,17 +150,16 @@ test.each(clients)(
     };
     const image: FilePart = {
       type: "file",
-      mediaType: "image/gif",
-      filename: "bay.gif",
-      data: Buffer.from("GIF89a\x40\x01\xf0\x00", "latin1"),
+      mediaType: "image/png",
+      filename: "bay.png",
+      data: pngFile(320, 240),
     };
     const { text } = await generateText({
       model,
       messages: [{ role: "user", content: [pdf, image, { type: "text", text: "Look at these" }] }],
     });
-    expect(text).toMatch(/PDF +\| 16 B +\| 1 page/);
-    expect(text).toMatch(/GIF +\| 10 B +\| 320 × 240/);
-    // Gemini's form carries no file names.
+    expect(text).toMatch(/PDF \| 16 B [\s\S]*PNG \| 24 B \| 320 × 240/);
+    // Gemini's protocol carries no file names.
     if (vendor !== "Gemini") expect(text).toContain("tide.pdf");
   },
 );
@@ -424,29 +435,34 @@ test("an answer comes at a natural pace and stops when the reader leaves", async
 test("speech is written down while it arrives, and silence is not", () => {
   const dictate = (sample: number): readonly { type: string; delta?: string; transcript?: string }[] => {
     const sent: string[] = [];
-    let hear = (_: string): void => undefined;
+    let receive = (_: string): void => undefined;
     const socket: WebSocketPeer = {
       send: (message) => void sent.push(message),
       close: () => void sent.push('{"type":"closed"}'),
       onMessage: (listener) => {
-        hear = listener;
+        receive = listener;
       },
       onClose: () => undefined,
     };
     const headers = { "sec-websocket-protocol": "realtime, openai-insecure-api-key.ek_1" };
     host.openSocket?.(socket, new Request(`${origin}/openai/v1/realtime?intent=transcription`, { headers }));
-    hear(JSON.stringify({ type: "session.update", session: {} }));
+    receive(JSON.stringify({ type: "session.update", session: {} }));
     const second = Buffer.from(new Int16Array(24_000).fill(sample).buffer).toString("base64");
     for (let count = 0; count < 3; count += 1)
-      hear(JSON.stringify({ type: "input_audio_buffer.append", audio: second }));
-    hear(JSON.stringify({ type: "input_audio_buffer.commit" }));
+      receive(JSON.stringify({ type: "input_audio_buffer.append", audio: second }));
+    receive(JSON.stringify({ type: "input_audio_buffer.commit" }));
     return sent.map((message) => JSON.parse(message));
   };
-  const [ready, ...heard] = dictate(8_000);
-  const final = heard.pop();
+  const [ready, ...deltas] = dictate(8_000);
+  const final = deltas.pop();
   expect(ready?.type).toBe("session.updated");
-  expect(heard.length).toBe(3);
-  expect(final?.transcript).toBe("These words are a sample. Nobody listens here, but they come as fast as you speak.");
-  expect(final?.transcript).toContain(heard.map(({ delta }) => delta).join(""));
+  expect(deltas.length).toBe(3);
+  expect(final?.transcript).toBe("This is a sample text: emulated dictation does");
+  expect(
+    deltas
+      .map(({ delta }) => delta)
+      .join("")
+      .trim(),
+  ).toBe(final?.transcript);
   expect(dictate(0).map(({ transcript }) => transcript)).toEqual([undefined, ""]);
 });

@@ -1,16 +1,15 @@
 import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
-import { anthropicError } from "./forms/refusals.ts";
-import { answerCall, newId, type Refusal, secondsNow } from "./forms/vendor-form.ts";
+import { languageOfRequest } from "#emulators/network/request-language.ts";
 import { naturalPace, type Pace } from "./pace.ts";
-import { languageFor, transcribeLive, transcribeUpload } from "./transcription.ts";
+import { anthropicError } from "./protocols/vendor-errors.ts";
+import { type ErrorResponse, handleModelCall, newId, secondsNow } from "./protocols/vendor-protocol.ts";
+import { transcribeLive, transcribeUpload } from "./transcription.ts";
 import { type Vendor, vendors } from "./vendors.ts";
 
 export interface ModelHostOptions {
   readonly origin?: string;
   readonly pace?: Pace;
-  /** Another seed gives other answers to the same questions. */
-  readonly seed?: number;
-  /** Answers at the vendors' own addresses too, so that providers without a base URL stay on this machine. */
+  /** Serves the vendors' own addresses too, so that providers without a base URL stay on this machine. */
   readonly standsInForVendors?: boolean;
 }
 
@@ -21,25 +20,27 @@ export interface ModelHostOptions {
 export const createModelHost = ({
   origin = "https://models.mossferry.test",
   pace = naturalPace,
-  seed = 0,
   standsInForVendors = false,
 }: ModelHostOptions = {}): EmulatedHost => {
-  const doors = vendors.flatMap((vendor) => [
+  const addresses = vendors.flatMap((vendor) => [
     { vendor, url: origin + vendor.path },
     ...(standsInForVendors && vendor.keyHeader ? [{ vendor, url: vendor.publicUrl }] : []),
   ]);
   const find = (url: string): { vendor: Vendor; path: string } | null => {
-    const door = doors.find((candidate) => url.startsWith(`${candidate.url}/`));
-    return door ? { vendor: door.vendor, path: new URL(url).pathname.slice(new URL(door.url).pathname.length) } : null;
+    const address = addresses.find((candidate) => url.startsWith(`${candidate.url}/`));
+    return address
+      ? { vendor: address.vendor, path: new URL(url).pathname.slice(new URL(address.url).pathname.length) }
+      : null;
   };
 
-  const answer = async (request: Request, vendor: Vendor, path: string): Promise<Response> => {
-    const [firstForm] = vendor.forms;
-    if (!hasKey(request, vendor)) return refuse(firstForm.refusals.wrongKey());
+  const respond = async (request: Request, vendor: Vendor, path: string): Promise<Response> => {
+    const [firstProtocol] = vendor.protocols;
+    if (!hasKey(request, vendor)) return refuse(firstProtocol.errors.wrongKey());
     if (request.method === "GET" && path === "/models") return Response.json(vendor.list(vendor.models));
     if (request.method === "POST") {
-      const form = vendor.forms.find((candidate) => candidate.asks(path));
-      if (form) return answerCall(form, path, request, { pace, seed, knows: (model) => vendor.knows.test(model) });
+      const protocol = vendor.protocols.find((candidate) => candidate.handles(path));
+      if (protocol)
+        return handleModelCall(protocol, path, request, { pace, knows: (model) => vendor.knows.test(model) });
       if (path === "/audio/transcriptions") return transcribeUpload(request);
       if (path === "/realtime/client_secrets") {
         return Response.json({ value: newId("ek_"), expires_at: secondsNow() + 600 });
@@ -50,7 +51,7 @@ export const createModelHost = ({
 
   return {
     name: "models",
-    origins: [...new Set(doors.map(({ url }) => new URL(url).origin))],
+    origins: [...new Set(addresses.map(({ url }) => new URL(url).origin))],
 
     handle: async (request) => {
       const found = find(request.url);
@@ -58,7 +59,7 @@ export const createModelHost = ({
       const { vendor, path } = found;
       if (request.method === "OPTIONS") return permission(request, vendor);
       if (!admitsPage(request, vendor)) return refuse(noBrowsers);
-      const response = await answer(request, vendor, path);
+      const response = await respond(request, vendor, path);
       if (request.headers.has("origin")) response.headers.set("access-control-allow-origin", "*");
       return response;
     },
@@ -70,14 +71,14 @@ export const createModelHost = ({
         socket.close(1008, "Not allowed");
         return;
       }
-      transcribeLive(socket, languageFor(request), ({ type, session }) =>
+      transcribeLive(socket, languageOfRequest(request), ({ type, session }) =>
         type === "session.update" ? { type: "session.updated", session } : null,
       );
     },
   };
 };
 
-const refuse = ({ status, body }: Refusal): Response => Response.json(body, { status });
+const refuse = ({ status, body }: ErrorResponse): Response => Response.json(body, { status });
 
 const bearerKey = (request: Request): string => request.headers.get("authorization")?.replace(/^Bearer\s*/i, "") ?? "";
 
@@ -87,7 +88,7 @@ const hasKey = (request: Request, { keyHeader }: Vendor): boolean => {
   return key.trim() !== "" && key !== "wrong";
 };
 
-/** Anthropic answers web pages only when they say that they know what they do; the others answer all. */
+/** Anthropic serves web pages only when they say that they know what they do; the others serve all. */
 const optIn = "anthropic-dangerous-direct-browser-access";
 
 const admitsPage = ({ headers }: Request, { keyHeader }: Vendor): boolean =>

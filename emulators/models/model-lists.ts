@@ -1,4 +1,4 @@
-/** Lists of models, in the form of each vendor. */
+/** Lists of models, as each vendor writes them. */
 export type ModelList = (ids: readonly string[]) => unknown;
 
 const releasedAt = Date.UTC(2026, 5, 1);

@@ -1,5 +1,5 @@
 import { pause } from "#emulators/network/in-process-network.ts";
-import type { Answer, ToolCall, WebSearch } from "./mind/question.ts";
+import type { Answer, ToolCall, WebSearch } from "./answers/question.ts";
 
 /** How fast a model is. */
 export interface Pace {
@@ -14,8 +14,8 @@ export const naturalPace: Pace = { firstMs: 600, searchMs: 1_200, charactersPerS
 /** Everything at once, for tests. */
 export const noWait: Pace = { firstMs: 0, searchMs: 0, charactersPerSecond: Number.POSITIVE_INFINITY };
 
-/** One step of an answer as it comes into being. Every vendor form writes these in its own way. */
-export type Moment =
+/** One step of an answer as it comes into being. Every vendor's protocol writes these in its own way. */
+export type AnswerStep =
   | { readonly type: "thinking"; readonly text: string }
   | { readonly type: "searching"; readonly search: WebSearch }
   | { readonly type: "found"; readonly search: WebSearch }
@@ -23,7 +23,7 @@ export type Moment =
   | { readonly type: "tool-call"; readonly call: ToolCall };
 
 /** The answer in its order, at the given pace, until it is complete or the client is gone. */
-export async function* unfold(answer: Answer, pace: Pace, signal: AbortSignal): AsyncGenerator<Moment> {
+export async function* streamAnswer(answer: Answer, pace: Pace, signal: AbortSignal): AsyncGenerator<AnswerStep> {
   await waitFor(pace.firstMs, signal);
   for (const text of piecesOf(answer.thinking)) {
     yield { type: "thinking", text };
@@ -43,7 +43,7 @@ export async function* unfold(answer: Answer, pace: Pace, signal: AbortSignal): 
 
 const longestWait = 4_000;
 
-/** An answer in one piece takes as long as it would to write, but nobody is kept waiting for a book. */
+/** An answer in one piece takes as long as it would to write, but nobody is kept waiting for long. */
 export const waitForWhole = (answer: Answer, pace: Pace, signal: AbortSignal): Promise<void> =>
   waitFor(Math.min(longestWait, pace.firstMs + writingTime(answer.thinking + answer.text, pace)), signal);
 

@@ -1,11 +1,11 @@
-import { anthropicMessages } from "./forms/anthropic-messages.ts";
-import { chatCompletions } from "./forms/chat-completions.ts";
-import { geminiContent } from "./forms/gemini-content.ts";
-import { openAiResponses } from "./forms/openai-responses.ts";
-import { arkRefusals, openAiRefusals } from "./forms/refusals.ts";
-import type { VendorForm } from "./forms/vendor-form.ts";
 import { knownModels, modelFamilies, type VendorSlug } from "./known-models.ts";
 import { anthropicModelList, arkModelList, geminiModelList, type ModelList, openAiModelList } from "./model-lists.ts";
+import { anthropicMessages } from "./protocols/anthropic-messages.ts";
+import { chatCompletions } from "./protocols/chat-completions.ts";
+import { geminiContent } from "./protocols/gemini-content.ts";
+import { openAiResponses } from "./protocols/openai-responses.ts";
+import { arkErrors, openAiErrors } from "./protocols/vendor-errors.ts";
+import type { VendorProtocol } from "./protocols/vendor-protocol.ts";
 
 /** A vendor that people reach with a key of their own. */
 export interface Vendor {
@@ -13,7 +13,7 @@ export interface Vendor {
   readonly path: string;
   /** Where the vendor itself is reached, so what the app uses when no other address is given. */
   readonly publicUrl: string;
-  readonly forms: readonly [VendorForm, ...VendorForm[]];
+  readonly protocols: readonly [VendorProtocol, ...VendorProtocol[]];
   readonly keyHeader: "authorization" | "x-api-key" | "x-goog-api-key" | null;
   readonly knows: RegExp;
   readonly models: readonly string[];
@@ -35,18 +35,18 @@ export const vendorAddresses: Readonly<Record<VendorSlug | "mistral", string>> =
   mistral: "https://api.mistral.ai/v1",
 };
 
-const openAiChat = chatCompletions(openAiRefusals, "reasoning_content");
+const openAiChat = chatCompletions(openAiErrors, "reasoning_content");
 
-/** Every form that a hosted route speaks. */
-export const formsBySlug: Readonly<Record<VendorSlug, readonly [VendorForm, ...VendorForm[]]>> = {
+/** Every protocol that a hosted route speaks. */
+export const protocolsBySlug: Readonly<Record<VendorSlug, readonly [VendorProtocol, ...VendorProtocol[]]>> = {
   deepseek: [openAiChat],
   zhipu: [openAiChat],
   kimi: [openAiChat],
   qwen: [openAiChat],
   minimax: [openAiChat],
   xai: [openAiChat],
-  ark: [chatCompletions(arkRefusals, "reasoning_content"), openAiResponses(arkRefusals)],
-  openai: [openAiResponses(openAiRefusals), openAiChat],
+  ark: [chatCompletions(arkErrors, "reasoning_content"), openAiResponses(arkErrors)],
+  openai: [openAiResponses(openAiErrors), openAiChat],
   anthropic: [anthropicMessages],
   gemini: [geminiContent],
 };
@@ -58,7 +58,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/openai/v1",
     publicUrl: vendorAddresses.openai,
-    forms: formsBySlug.openai,
+    protocols: protocolsBySlug.openai,
     keyHeader: "authorization",
     knows: modelFamilies.openai,
     models: [...idsOf("openai"), "gpt-4o"],
@@ -67,7 +67,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/anthropic/v1",
     publicUrl: vendorAddresses.anthropic,
-    forms: formsBySlug.anthropic,
+    protocols: protocolsBySlug.anthropic,
     keyHeader: "x-api-key",
     knows: modelFamilies.anthropic,
     models: idsOf("anthropic"),
@@ -76,7 +76,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/gemini/v1beta",
     publicUrl: vendorAddresses.gemini,
-    forms: formsBySlug.gemini,
+    protocols: protocolsBySlug.gemini,
     keyHeader: "x-goog-api-key",
     knows: modelFamilies.gemini,
     models: idsOf("gemini"),
@@ -85,7 +85,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/ark/api/v3",
     publicUrl: vendorAddresses.ark,
-    forms: formsBySlug.ark,
+    protocols: protocolsBySlug.ark,
     keyHeader: "authorization",
     knows: modelFamilies.ark,
     models: idsOf("ark"),
@@ -94,7 +94,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/openrouter/api/v1",
     publicUrl: "https://openrouter.ai/api/v1",
-    forms: [chatCompletions(openAiRefusals, "reasoning")],
+    protocols: [chatCompletions(openAiErrors, "reasoning")],
     keyHeader: "authorization",
     knows: /^[\w-]+\/./,
     models: [...idsOf("openai").map((id) => `openai/${id}`), ...idsOf("anthropic").map((id) => `anthropic/${id}`)],
@@ -103,7 +103,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/moonshot/v1",
     publicUrl: vendorAddresses.kimi,
-    forms: [openAiChat],
+    protocols: [openAiChat],
     keyHeader: "authorization",
     knows: modelFamilies.kimi,
     models: idsOf("kimi"),
@@ -112,7 +112,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/zhipu/api/paas/v4",
     publicUrl: vendorAddresses.zhipu,
-    forms: [openAiChat],
+    protocols: [openAiChat],
     keyHeader: "authorization",
     knows: modelFamilies.zhipu,
     models: idsOf("zhipu"),
@@ -121,7 +121,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/mistral/v1",
     publicUrl: vendorAddresses.mistral,
-    forms: [openAiChat],
+    protocols: [openAiChat],
     keyHeader: "authorization",
     knows: /^(?:mistral|magistral|ministral|voxtral)-/,
     models: ["mistral-large-latest", "mistral-small-latest"],
@@ -130,7 +130,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/ollama/v1",
     publicUrl: "http://localhost:11434/v1",
-    forms: [chatCompletions(openAiRefusals, "reasoning")],
+    protocols: [chatCompletions(openAiErrors, "reasoning")],
     keyHeader: null,
     knows: /./,
     models: ["llama3.1", "qwen3"],

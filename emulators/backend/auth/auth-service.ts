@@ -1,6 +1,6 @@
+import { languageOfRequest } from "#emulators/network/request-language.ts";
 import { backendAnonKey, directBackendUrl, oauthClientId } from "#engine/shared/build-settings.ts";
 import type { Caller, Database } from "../backend-types.ts";
-import { languageOfBrowser } from "../site/page.ts";
 import { type Account, type AccountStore, createAccountStore, type Session } from "./accounts.ts";
 import { createSignIn, type SignIn } from "./sign-in.ts";
 import { createTokenSigner } from "./signed-tokens.ts";
@@ -64,7 +64,7 @@ export const createAuth = (database: Database, secret: Uint8Array): AuthService 
           return Response.json({ name: "GoTrue", version: "emulated", description: "Accounts on this machine" });
         case "GET /oauth/authorize":
         case "POST /oauth/authorize":
-          return await signIn.handle(request, searchParams, { language: languageOfBrowser(request), mode: "sign-in" });
+          return await signIn.handle(request, searchParams, { language: languageOfRequest(request), mode: "sign-in" });
         case "POST /oauth/token":
           return await oauthToken(request, accounts, signIn, issue);
         case "POST /token":

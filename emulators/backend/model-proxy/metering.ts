@@ -1,5 +1,5 @@
+import { tokenCount } from "#emulators/models/answers/tokens.ts";
 import { knownModels, type VendorSlug } from "#emulators/models/known-models.ts";
-import { tokenCount } from "#emulators/models/mind/language.ts";
 
 /** Micro-dollars to hold back for a call before its real cost is known. */
 export const estimateCost = (slug: VendorSlug, model: string, body: string): Estimate => {

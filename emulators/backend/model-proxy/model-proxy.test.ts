@@ -149,7 +149,7 @@ test("with a vendor's key the vendor answers, and never sees the account", async
     }),
   });
   for (const path of ["/openai/responses", "/anthropic/messages"] as const) {
-    expect(await (await ask(path, calls[path])).text(), path).toContain('"Hel"');
+    expect(await (await ask(path, calls[path])).text(), path).toContain('"I d"');
   }
   expect((await (await ask("/dictation", recording("gpt-transcribe"))).json()).text).toContain("a sample");
   // This vendor refuses our key, which must not look like an expired sign-in.
@@ -157,24 +157,24 @@ test("with a vendor's key the vendor answers, and never sees the account", async
 
   const sent: string[] = [];
   const { promise: done, resolve } = Promise.withResolvers<void>();
-  let hear = (_: unknown): void => undefined;
+  let receive = (_: unknown): void => undefined;
   const socket: WebSocketPeer = {
     send: (message) => {
       const { type } = JSON.parse(message);
       sent.push(type);
       if (type === "ready")
-        hear({ type: "input_audio_buffer.append", audio: Buffer.alloc(48_000, 60).toString("base64") });
-      if (type.endsWith("delta")) hear({ type: "input_audio_buffer.commit" });
+        receive({ type: "input_audio_buffer.append", audio: Buffer.alloc(48_000, 60).toString("base64") });
+      if (type.endsWith("delta")) receive({ type: "input_audio_buffer.commit" });
       if (type.endsWith("completed") || type === "error") resolve();
     },
     close: () => resolve(),
     onMessage: (listener) => {
-      hear = (message) => listener(JSON.stringify(message));
+      receive = (message) => listener(JSON.stringify(message));
     },
     onClose: () => undefined,
   };
   proxy.openSocket(socket, new Request("https://harbour.mossferry.test/functions/v1/model-proxy/dictation/live"));
-  hear({ type: "authenticate", token: "account-token", client: "c", version: "0.5.11" });
+  receive({ type: "authenticate", token: "account-token", client: "c", version: "0.5.11" });
   await done;
   const transcription = "conversation.item.input_audio_transcription";
   expect(sent).toEqual(["ready", `${transcription}.delta`, `${transcription}.completed`]);

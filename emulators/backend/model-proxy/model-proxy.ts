@@ -1,10 +1,11 @@
-import { answerCall, type VendorForm } from "#emulators/models/forms/vendor-form.ts";
 import { modelFamilies, type VendorSlug, vendorSlugs } from "#emulators/models/known-models.ts";
 import { naturalPace, type Pace } from "#emulators/models/pace.ts";
+import { handleModelCall, type VendorProtocol } from "#emulators/models/protocols/vendor-protocol.ts";
 import { parseFields, textOf } from "#emulators/models/read-json.ts";
-import { languageFor, transcribeLive, transcribeUpload } from "#emulators/models/transcription.ts";
-import { formsBySlug } from "#emulators/models/vendors.ts";
+import { transcribeLive, transcribeUpload } from "#emulators/models/transcription.ts";
+import { protocolsBySlug } from "#emulators/models/vendors.ts";
 import type { WebSocketPeer } from "#emulators/network/emulated-host.ts";
+import { languageOfRequest } from "#emulators/network/request-language.ts";
 import type { Caller, RequestHandler } from "../backend-types.ts";
 import { type Budgets, createBudgets, type Reservation } from "./budgets.ts";
 import { isOlder, unbillable } from "./call-rules.ts";
@@ -34,8 +35,8 @@ export const createModelProxy = ({ callerOf, pace = naturalPace, realVendors = {
   const budgets = createBudgets();
 
   const callModel = async (request: Request, slug: VendorSlug, path: string, userId: string): Promise<Response> => {
-    const form = formsBySlug[slug].find((candidate) => candidate.asks(path.replace(/\?.*$/, "")));
-    if (!form) return refuse(404, "NOT_FOUND");
+    const protocol = protocolsBySlug[slug].find((candidate) => candidate.handles(path.replace(/\?.*$/, "")));
+    if (!protocol) return refuse(404, "NOT_FOUND");
     const text = await request.text();
     const body = parseFields(text);
     const problem = unbillable(body);
@@ -45,21 +46,20 @@ export const createModelProxy = ({ callerOf, pace = naturalPace, realVendors = {
     const reservation = budgets.reserve(userId, estimate.wholeMicro);
     if (typeof reservation === "string") return refuse(402, reservation);
     return await settled(reservation, async () => {
-      const response = await askModel(request, slug, form, path, text);
+      const response = await askModel(request, slug, protocol, path, text);
       if (!response.ok || !response.body) return hideVendorError(response, reservation);
       const counted = metered(response.body, slug, model, (micro) => reservation.settle(micro ?? estimate.inputMicro));
       return new Response(counted, { headers: { "content-type": response.headers.get("content-type") ?? "" } });
     });
   };
 
-  const askModel = (request: Request, slug: VendorSlug, form: VendorForm, path: string, text: string) => {
+  const askModel = (request: Request, slug: VendorSlug, protocol: VendorProtocol, path: string, text: string) => {
     const vendor = realVendors[slug];
     if (vendor) return askVendor(slug, vendor, path, request, withUsage(path, text));
     const { method, url, headers, signal } = request;
     const copy = new Request(url, { method, headers, body: text, signal });
-    return answerCall(form, path.replace(/\?.*$/, ""), copy, {
+    return handleModelCall(protocol, path.replace(/\?.*$/, ""), copy, {
       pace,
-      seed: 0,
       knows: (model) =>
         modelFamilies[slug].test(model) && (slug !== "ark" || path !== "/responses" || searches.test(model)),
     });
@@ -121,7 +121,8 @@ export const createModelProxy = ({ callerOf, pace = naturalPace, realVendors = {
         return true;
       };
       if (realVendors.openai) relayDictation(socket, realVendors.openai, admits);
-      else transcribeLive(socket, languageFor(request), (message) => (admits(message) ? { type: "ready" } : null));
+      else
+        transcribeLive(socket, languageOfRequest(request), (message) => (admits(message) ? { type: "ready" } : null));
     },
   };
   return proxy;
@@ -161,7 +162,7 @@ const hideVendorError = (response: Response, reservation: Reservation): Response
   );
 };
 
-/** Streams in the chat form tell the tokens only when asked, and without them nothing can be billed. */
+/** Streams of chat completions tell the tokens only when asked, and without them nothing can be billed. */
 const withUsage = (path: string, text: string): string => {
   const body = parseFields(text);
   if (path !== "/chat/completions" || body.stream !== true) return text;

@@ -39,10 +39,6 @@ ${content}
   });
 };
 
-/** For addresses that do not say it themselves. */
-export const languageOfBrowser = (request: Request): Language =>
-  /^\s*zh/i.test(request.headers.get("accept-language") ?? "") ? "zh-CN" : "en";
-
 const partOf = (file: string): Html => new Html(readFileSync(new URL(file, import.meta.url), "utf8"));
 const logo = partOf("../../../page/styles/logo.svg");
 const styles = html`${partOf("../../../page/styles/tokens.css")}${partOf("./site.css")}`;

@@ -1,9 +1,10 @@
+import { languageOfRequest } from "#emulators/network/request-language.ts";
 import { pickLanguage } from "#engine/language/language-store.ts";
 import { directBackendUrl, gatewayBackendUrl, siteUrl } from "#engine/shared/build-settings.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import type { SignIn } from "../auth/sign-in.ts";
 import { invalidLinkPage } from "./invalid-link-page.ts";
-import { languageOfBrowser, pageResponse } from "./page.ts";
+import { pageResponse } from "./page.ts";
 
 /** The product's own site: the page where a sign-in starts, and the release feed with its page. */
 export const handleSite = async (request: Request, signIn: SignIn): Promise<Response> => {
@@ -20,7 +21,7 @@ export const handleSite = async (request: Request, signIn: SignIn): Promise<Resp
     case "/updates/latest.json":
       return Response.json({ html_url: `${siteUrl}/downloads/`, assets: [] });
     case "/downloads/": {
-      const language = languageOfBrowser(request);
+      const language = languageOfRequest(request);
       return pageResponse(language, {
         title: pickLanguage(language, "没有更新的版本", "Nothing newer"),
         text: pickLanguage(language, "你用的已是最新版。", "You have the latest version."),

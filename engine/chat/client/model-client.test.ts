@@ -149,7 +149,7 @@ test.each(models.filter(({ searching }) => searching > 0))(
     const heard = await hear(client, request);
     expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
     const links = heard.sources.map(({ url }) => url);
-    expect(links).toContain("https://en.wikipedia.org/wiki/Black_hole");
+    expect(links).toContain("https://en.wikipedia.org/w/index.php?search=What+is+a+black+hole%3F");
     expect(network.faults.received()).toHaveLength(searching);
     expect((await client.generateModelTurn(request)).sources.map(({ url }) => url)).toEqual(links);
   },
@@ -204,7 +204,7 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
   expect(network.faults.received()).toHaveLength(6);
 
   const files = [file("tide.pdf", "application/pdf", "%PDF /Type /Page"), { type: "text", text: "Look" } as const];
-  expect((await hear(client, { provider, modelId, messages: ask(files) })).text).toContain("PDF, 16 B, 1 page");
+  expect((await hear(client, { provider, modelId, messages: ask(files) })).text).toContain("PDF | 16 B");
 });
 
 test("a large file reaches the vendor byte for byte", async () => {

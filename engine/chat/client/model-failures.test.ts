@@ -27,7 +27,11 @@ const doubao = await builtIn("豆包");
 const moonshot = own("openai-compatible", "/moonshot/v1", {
   modelFallbacks: new Map([["kimi", [" kimi-k3.1-pro ", "", "kimi-k3.1-pro", "kimi-k3"]]]),
 });
-const thanks = { provider: moonshot, modelId: "kimi", messages: ask("Thank you!") };
+const thanks = {
+  provider: moonshot,
+  modelId: "kimi",
+  messages: ask("Repeat after me: You are welcome, any time you like."),
+};
 
 const vendors: readonly (readonly [name: string, provider: ResolvedProviderConfig, modelId: string])[] = [
   ["OpenAI", own("openai"), "gpt-6-luna"],
@@ -74,7 +78,7 @@ const createSlowVendor = () => {
 const minute = 60_000;
 
 describe.each(vendors)("%s", (_, provider, modelId) => {
-  const request = { provider, modelId, messages: ask("谢谢！"), thinkingEnabled: true };
+  const request = { provider, modelId, messages: ask("Repeat after me: 不客气，随时都可以。"), thinkingEnabled: true };
 
   test("a stream may be split anywhere, even within a character", async () => {
     const whole = await hear(client, request);
