@@ -42,10 +42,7 @@ export const providerOf = ({ providers }: AppState, chosen: ModelRef | null): Pr
 export const wantsWebSearch = ({ canvases, currentCanvasId, settings }: AppState, ownChoice: boolean | null): boolean =>
   canvases.find(({ id }) => id === currentCanvasId)?.webSearch ?? ownChoice ?? settings?.webSearchDefault ?? true;
 
-/**
- * Keeps the chosen model in line with the account's providers and settings. The returned function ends that, and leaves
- * no choice of this account for the next.
- */
+/** Keeps the chosen model in line with the account's providers and settings, until the returned function is called. */
 export const followModelSettings = (): (() => void) => {
   const choose = ({ providers, settings }: AppState): void => {
     const current = chatStore.getState().model;
@@ -53,15 +50,11 @@ export const followModelSettings = (): (() => void) => {
     if (!isSameModel(model, current)) chatStore.setState({ model });
   };
   choose(appStore.getState());
-  const unsubscribe = appStore.subscribe((state, before) => {
+  return appStore.subscribe((state, before) => {
     // Settings change for many reasons. A model that was just picked must outlast those until it is saved itself.
     const hasNewSelection = !isSameModel(state.settings?.lastModelSelection, before.settings?.lastModelSelection);
     if (hasNewSelection || state.providers !== before.providers) choose(state);
   });
-  return () => {
-    unsubscribe();
-    chatStore.setState(chatStore.getInitialState(), true);
-  };
 };
 
 const isSameModel = (first: ModelRef | null | undefined, second: ModelRef | null | undefined): boolean =>

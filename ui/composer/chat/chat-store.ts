@@ -12,3 +12,5 @@ export const chatStore = createStore<ChatState>(() => ({ model: null, webSearch:
 
 export const useChatStore = <Selected>(selector: (state: ChatState) => Selected): Selected =>
   useStore(chatStore, selector);
+
+export const resetChatStore = (): void => chatStore.setState(chatStore.getInitialState(), true);

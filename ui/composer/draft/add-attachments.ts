@@ -1,9 +1,11 @@
 import type { ClipboardEvent } from "react";
 import type { AttachmentIntake } from "#engine/context/attachments/attachment-intake.ts";
-import { translateAttachmentMessage } from "#engine/language/attachment-messages.ts";
-import { getLanguage, pickText } from "#engine/language/language-store.ts";
+import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
+import { pickText } from "#engine/language/language-store.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { arxivHost } from "#engine/shared/build-settings.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { addPendingAttachments, currentDraftKey, getPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { appStore, openPrompt, setBanner } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
@@ -74,11 +76,11 @@ const addToDraft = async (
     if (!intake || session.ended) return;
     const sound = intake.files.filter((_, index) => !damaged[index]);
     const damages = intake.files.flatMap(({ name }, index) =>
-      damaged[index] ? `${name}:图片内容损坏或无法读取尺寸` : [],
+      damaged[index] ? `${name}:${failureText(attachmentFailures.imageDamaged)}` : [],
     );
     const { accepted, refusals } = rules.filter(getPendingAttachments(key), sound);
     if (accepted.length > 0) addPendingAttachments(accepted, key);
-    const errors = [...intake.errors, ...damages].map((error) => translateAttachmentMessage(error, getLanguage()));
+    const errors = [...intake.errors, ...damages].map(translateError);
     if (errors.length + refusals.length > 0) setBanner([...errors, ...refusals].join(pickText(";", "; ")));
   } catch (error) {
     if (!session.ended) setBanner(cleanErrorMessage(error));

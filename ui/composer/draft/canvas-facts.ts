@@ -1,10 +1,10 @@
+import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import type { AppState, Card } from "#ui/store/app-state.ts";
 import { highlightPathIds } from "#ui/store/card-choice.ts";
 import { hiddenByPendingDeletes } from "#ui/store/cards/staged-subtrees.ts";
 
-export type ExecutionMode = "chat" | AgentMode;
-export type AgentMode = "codex" | "claude-code";
+export type ExecutionMode = "chat" | AgentEngine;
 
 /** What the composer must know of the open canvas, and can only learn by walking its cards. */
 export interface CanvasFacts {

@@ -20,7 +20,6 @@ export const draftStore = createStore<DraftState>(() => ({ drafts: new Map(), se
 export const useDraftStore = <Selected>(selector: (state: DraftState) => Selected): Selected =>
   useStore(draftStore, selector);
 
-/** Nothing of one account may be left for the next. */
 export const resetDraftStore = (): void => draftStore.setState(draftStore.getInitialState(), true);
 
 /** Whether the draft that is shown is on its way. */

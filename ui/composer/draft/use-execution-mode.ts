@@ -1,8 +1,9 @@
 import { useState } from "react";
+import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
-import { type AgentMode, type ExecutionMode, selectCanvasFacts } from "./canvas-facts.ts";
+import { type ExecutionMode, selectCanvasFacts } from "./canvas-facts.ts";
 
 /** In which mode the next message goes out, and the way to the others. */
 export interface ModeChoice {
@@ -10,14 +11,14 @@ export interface ModeChoice {
   /** The canvas can go on in this mode alone. */
   readonly locked: boolean;
   /** The agent to which the user gets from a chat. */
-  readonly agent: AgentMode;
+  readonly agent: AgentEngine;
   readonly choose: (mode: ExecutionMode) => void;
 }
 
 export const useExecutionMode = (): ModeChoice => {
   const boundMode = useAppStore((state) => selectCanvasFacts(state).boundMode);
   const [chosen, setChosen] = useState(() => initialMode(appStore.getState()));
-  const [agent, setAgent] = useState<AgentMode>(chosen === "chat" ? "codex" : chosen);
+  const [agent, setAgent] = useState<AgentEngine>(chosen === "chat" ? "codex" : chosen);
   const choose = (mode: ExecutionMode): void => {
     setChosen(mode);
     if (mode !== "chat") setAgent(mode);

@@ -1,20 +1,20 @@
 import type { ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import type { AgentMode } from "../../draft/canvas-facts.ts";
-import { SegmentedSwitch } from "../segmented-switch.tsx";
+import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
+import { SegmentedSwitch } from "../parts/segmented-switch.tsx";
 import "./agent-parts.css";
 
 interface AgentEngineSwitchProps {
-  readonly value: AgentMode;
+  readonly value: AgentEngine;
   /** The canvas belongs to this agent: it is named, and cannot be changed. */
   readonly locked: boolean;
   readonly disabled: boolean;
-  readonly onChange: (engine: AgentMode) => void;
+  readonly onChange: (engine: AgentEngine) => void;
   /** At the end of the line. */
   readonly trailingControls?: ReactNode;
 }
 
-const names = { codex: "Codex", "claude-code": "Claude Code" } satisfies Record<AgentMode, string>;
+const names = { codex: "Codex", "claude-code": "Claude Code" } satisfies Record<AgentEngine, string>;
 
 export const AgentEngineSwitch = ({ value, locked, disabled, onChange, trailingControls }: AgentEngineSwitchProps) => {
   const { t } = useLanguage();
@@ -25,7 +25,7 @@ export const AgentEngineSwitch = ({ value, locked, disabled, onChange, trailingC
           {names[value]}
         </span>
       ) : (
-        <SegmentedSwitch<AgentMode>
+        <SegmentedSwitch<AgentEngine>
           label={t("Agent 引擎", "Agent engine")}
           title={
             disabled
