@@ -32,7 +32,7 @@ export const AgentToggle = (props: AgentToggleProps) => {
         onClick={onPress}
       >
         <ActionIcon kind={icon} />
-        {name}
+        <span>{name}</span>
       </button>
     </Tooltip>
   );
