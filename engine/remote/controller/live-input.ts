@@ -24,10 +24,10 @@ export const liveInput = async (
   nodeId: string,
   { text, mode, codexMentions, clientInputId, images }: LiveInput,
 ): Promise<void> => {
+  const owner = await state.user.require();
   const cardId = isDeliveryId(nodeId) ? await deliveredCard(state, nodeId) : nodeId;
-  await state.user.require();
   const fields = { text, clientInputId, codexMentions: codexMentions?.length ? codexMentions : undefined };
-  await command(state, { nodeId: cardId, action: mode, fields, attachments: images });
+  await command(state, { owner, nodeId: cardId, action: mode, fields, attachments: images });
 };
 
 const deliveredCard = async (state: ControllerState, deliveryId: string): Promise<string> => {

@@ -17,10 +17,11 @@ export const answer = async (
   answers: UserInputAnswers | null,
   attachments?: readonly UploadableAttachment[],
 ): Promise<{ readonly nodeId: string }> => {
+  const owner = await state.user.require();
   const set = (await questions(state)).find(({ id }) => id === questionId);
   if (!set) throw new Error("问题已失效 / Question no longer available");
-  await state.user.require();
   const { result } = await command(state, {
+    owner,
     nodeId: set.nodeId,
     action: "answer",
     fields: { questionId, answers },

@@ -64,8 +64,9 @@ const sendRemote = async (
   delivery: DeliveryRecord,
 ): Promise<SentMessage> => {
   const { parentId, canvasId, attachments, codebaseIds = [] } = message;
+  const owner = await state.user.require();
   if (parentId === null) {
-    if (message.execution?.remoteTarget) return await startSession(state, message, delivery);
+    if (message.execution?.remoteTarget) return await startSession(state, message, delivery, owner);
     throw new Error("请先选择电脑上已有的 Agent 卡片 / Select an existing desktop Agent card");
   }
   const parent = await readNode(state, parentId);
@@ -79,7 +80,8 @@ const sendRemote = async (
   }
 
   const fields = messageFields(message);
-  const { result } = await command(state, { nodeId: parentId, action: "send", fields, attachments }, { delivery });
+  const asked = { owner, nodeId: parentId, action: "send", fields, attachments } as const;
+  const { result } = await command(state, asked, { delivery });
   if (result.deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
   const { nodeId } = result;
   if (!nodeId) throw new Error("电脑未返回新卡片 / Computer did not return a new card");

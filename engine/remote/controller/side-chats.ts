@@ -67,6 +67,7 @@ const ask = async (
 };
 
 const tell = async (state: ControllerState, session: SideChatSession, operation: SideChatOperation, text?: string) => {
-  const fields = { text, sideChat: { id: session.id, operation } };
-  return (await command(state, { nodeId: session.nodeId, action: "side-chat", fields, sideChat: session })).result;
+  const { id, owner, nodeId } = session;
+  const fields = { text, sideChat: { id, operation } };
+  return (await command(state, { owner, nodeId, action: "side-chat", fields, sideChat: session })).result;
 };

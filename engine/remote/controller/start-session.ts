@@ -15,17 +15,18 @@ export const startSession = async (
   state: ControllerState,
   message: AgentMessage,
   delivery: DeliveryRecord,
+  owner: string,
 ): Promise<SentMessage> => {
   const { canvasId, execution, attachments = [], codebaseIds = [] } = message;
   const target = execution?.remoteTarget;
   if (!execution || !target) throw new Error("Select a computer");
   if (codebaseIds.length > 0) throw new Error("Select the working directory on the computer");
-  const owner = await state.user.require();
 
   const fields = firstMessageFields(message, target.directory);
   const engine = execution.type;
   const prepare = async (): Promise<RemoteCommand> => {
     const devices = await state.devices.read(750);
+    await state.user.requireSame(owner);
     const device = devices.find(({ id, epoch }) => id === target.deviceId && epoch === target.epoch);
     requireStart(device, { action: "start", engine, fields, attachmentKinds: attachments.map(({ kind }) => kind) });
     const uploaded = await uploadFiles(state, attachments, owner, { delivery });

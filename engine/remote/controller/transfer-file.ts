@@ -15,7 +15,8 @@ export const transferFile = async (
   const transfer = async (): Promise<TransferredFile> => {
     if (owner === null) throw new Error("Account changed");
     await state.user.requireSame(owner);
-    const { result } = await command(state, { nodeId, action: "transfer", fields: { source: path } }, { onProgress });
+    const asked = { owner, nodeId, action: "transfer", fields: { source: path } } as const;
+    const { result } = await command(state, asked, { onProgress });
     if (!result.file) throw new Error("Remote computer returned no file");
     onProgress?.({ phase: "preparing", percent: 100 });
     return result.file;

@@ -53,6 +53,13 @@ export class RelayWorld {
     return { userId: async () => userId, clientOf: (id, signal) => this.#client(id, send, signal) };
   }
 
+  /** Requests that the network lost arrive after all. */
+  async arriveLate(path: string): Promise<void> {
+    for (const { url, method, headers, body } of this.network.faults.received({ path })) {
+      await this.#handle(new Request(url, { method, headers, body }));
+    }
+  }
+
   /** Lets so much time pass. */
   async pass(milliseconds: number): Promise<void> {
     const end = Date.now() + milliseconds;

@@ -3,8 +3,7 @@ import type { RemoteCommandResult } from "../commands/command-result.ts";
 import type { RemoteCommand } from "../commands/envelope.ts";
 import type { DeliveryReceipt, DeviceSnapshot, RemoteCanvas, RemoteTurn } from "../devices/device-records.ts";
 import { ComputerRelay } from "../relay/computer-relay.ts";
-import { RelayConnection } from "../relay/relay-connection.ts";
-import type { RelayWorld } from "./relay-world.ts";
+import { type RelayAccount, RelayConnection } from "../relay/relay-connection.ts";
 
 const workEveryMs = 500;
 
@@ -38,9 +37,9 @@ export class TestComputer {
   #work: Promise<void> | null = null;
   readonly #timer: ReturnType<typeof setInterval>;
 
-  constructor(world: RelayWorld, userId: string, name = "PC") {
+  constructor(account: RelayAccount, name: string) {
     this.name = name;
-    this.#relay = new ComputerRelay(new RelayConnection(world.undisturbed(userId)));
+    this.#relay = new ComputerRelay(new RelayConnection(account));
     this.#timer = setInterval(() => void this.work(), workEveryMs);
   }
 

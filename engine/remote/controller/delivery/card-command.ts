@@ -1,9 +1,10 @@
 import { newId } from "#engine/shared/identifiers.ts";
 import type { RemoteAction, RemoteCommand } from "../../commands/envelope.ts";
-import type { RemoteDevice } from "../../devices/device-records.ts";
+import type { CardResolution, RemoteDevice } from "../../devices/device-records.ts";
 import { resolveRemoteCard } from "../../devices/resolve-card.ts";
 import type { RemoteCommandRow } from "../../relay/command-row.ts";
 import type { UploadableAttachment } from "../../relay/relay-attachments.ts";
+import { accountChanged } from "../../relay/relay-errors.ts";
 import { engineOf } from "../agent-engines.ts";
 import type { AgentCard } from "../agent-services.ts";
 import type { ControllerState } from "../controller-state.ts";
@@ -14,6 +15,8 @@ import type { DeliveryOptions } from "./deliver-command.ts";
 import { issueCommand } from "./issue-command.ts";
 
 export interface CardCommand {
+  /** For whom it was begun; without one, whoever is signed in now. */
+  readonly owner?: string;
   readonly nodeId: string;
   readonly action: RemoteAction;
   readonly fields?: CommandFields;
@@ -26,16 +29,16 @@ export interface CardCommand {
 /** Lets the computer that a card belongs to do something with it, once. */
 export const command = async (
   state: ControllerState,
-  { nodeId, action, fields = {}, attachments = [], sideChat }: CardCommand,
+  { nodeId, action, fields = {}, attachments = [], sideChat, ...asked }: CardCommand,
   options: DeliveryOptions = {},
 ): Promise<RemoteCommandRow> => {
-  const owner = await state.user.require("请先登录 Mossferry 账号 / Sign in to Mossferry");
+  const owner = asked.owner ?? (await state.user.require("请先登录 Mossferry 账号 / Sign in to Mossferry"));
   const card = await readNode(state, nodeId);
   const engine = card && engineOf(card.providerId);
   if (!engine) throw new Error("请选择已同步的 Agent 卡片 / Select a synced Agent card");
 
   const findComputer = async (): Promise<RemoteDevice> => {
-    const { device, isReady } = await findOwner(state, card, action);
+    const { device, isReady } = await findOwner(state, owner, card, action);
     const attachmentKinds = attachments.map(({ kind }) => kind);
     requireAbilities({ action, engine, fields, attachmentKinds }, { snapshot: device.snapshot, isReady });
     return device;
@@ -85,9 +88,17 @@ interface Owner {
   readonly isReady: boolean;
 }
 
-const findOwner = async (state: ControllerState, card: AgentCard, action: RemoteAction): Promise<Owner> => {
-  const resolve = async (maxAgeMs: number) =>
-    resolveRemoteCard(await state.devices.read(maxAgeMs), card.canvasId, card.id, state.now());
+const findOwner = async (
+  state: ControllerState,
+  userId: string,
+  card: AgentCard,
+  action: RemoteAction,
+): Promise<Owner> => {
+  const resolve = async (maxAgeMs: number): Promise<CardResolution> => {
+    const devices = await state.devices.read(maxAgeMs);
+    await state.user.requireSame(userId, accountChanged);
+    return resolveRemoteCard(devices, card.canvasId, card.id, state.now());
+  };
 
   if (action === "cancel") {
     // A stop should not wait for news of a card that was at work a moment ago.

@@ -1,0 +1,253 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { newId } from "#engine/shared/identifiers.ts";
+import { AgentScene } from "../testing/agent-scene.ts";
+import { RelayWorld } from "../testing/relay-world.ts";
+
+let world: RelayWorld;
+let scene: AgentScene;
+beforeAll(async () => {
+  world = await RelayWorld.open();
+}, 60_000);
+afterAll(() => world.close());
+beforeEach(async () => {
+  scene = await AgentScene.open(world);
+});
+afterEach(() => scene.close());
+
+const enqueue = { path: "remote_agent_enqueue" };
+const takenBack = { status: "cancelled", deliveryCancelled: true };
+
+test("a message becomes a card, which the next one can answer before sync has brought it", async () => {
+  const { nodeId } = await scene.send("Fix the bug");
+  expect(scene.phone.progress).toEqual(["preparing", "submitting", "queued"]);
+  await scene.send(scene.message("And test it", { parentId: nodeId }));
+  expect(scene.ranTexts).toEqual(["Fix the bug", "And test it"]);
+});
+
+describe("a command whose end was not seen", () => {
+  test("runs once, and is found by sending it again", async () => {
+    const { computer } = scene;
+    computer.isFrozen = true;
+    world.network.faults.add({ match: enqueue, drop: "after", times: 3 });
+    await expect(scene.send("Fix the bug")).rejects.toThrow("Remote delivery unconfirmed");
+    await expect(scene.send("Now test it")).rejects.toThrow("Retry the original input to confirm its delivery");
+    computer.isFrozen = false;
+    await world.pass(1_000);
+    // It has run by now, and stands in nobody's way.
+    await scene.send("Now test it");
+    const { nodeId } = await scene.send("Fix the bug");
+    expect(scene.ranTexts).toEqual(["Fix the bug", "Now test it"]);
+    expect(computer.canvases.get(scene.canvasId)?.turns[1]?.id).toBe(nodeId);
+    // Its end is known: the same words are a new wish.
+    await scene.send("Fix the bug");
+    expect(scene.ranTexts).toHaveLength(3);
+  });
+
+  test("does not run later when it had never arrived", async () => {
+    world.network.faults.add({ match: enqueue, drop: "before", times: 3 });
+    await expect(scene.send("Delete the branch")).rejects.toThrow("Remote delivery unconfirmed");
+    await scene.send("Keep the branch");
+    await world.arriveLate(enqueue.path);
+    await world.pass(1_000);
+    expect(scene.ranTexts).toEqual(["Keep the branch"]);
+  });
+
+  test("is told by the computer's own report where the relay is silent", async () => {
+    scene.computer.isSilent = true;
+    const startedAt = Date.now();
+    const { nodeId } = await scene.send("Fix the bug");
+    expect(Date.now() - startedAt).toBeLessThan(3_000);
+    expect(await world.until(scene.phone.controller.cancel(nodeId))).toEqual({ status: "cancelled" });
+  });
+
+  test("is not called sent, and can be taken back", async () => {
+    scene.computer.isFrozen = true;
+    const message = scene.message("Fix the bug");
+    const startedAt = Date.now();
+    await expect(scene.send(message)).rejects.toThrow(
+      /^指令结果未确认，请稍后重试原内容 \/ Delivery unconfirmed; retry the original input \(queued; command ID: [0-9a-f-]{36}\)$/,
+    );
+    expect(Date.now() - startedAt).toBeGreaterThanOrEqual(70_000);
+    expect(await scene.cancel(message)).toEqual(takenBack);
+    scene.computer.isFrozen = false;
+    await scene.send("Something else");
+    expect(scene.ranTexts).toEqual(["Something else"]);
+  });
+});
+
+describe("a message that failed for good can be dismissed, and blocks nothing", () => {
+  afterEach(async () => {
+    await scene.send("Something else");
+    expect(scene.ranTexts.at(-1)).toBe("Something else");
+  });
+
+  test("refused by its computer", async () => {
+    const message = scene.message("Fix the bug");
+    scene.computer.respond = ({ text }) => {
+      if (text === "Fix the bug") throw new Error("No such model");
+      return undefined;
+    };
+    await expect(scene.send(message)).rejects.toThrow(/^No such model$/);
+    expect(await scene.cancel(message)).toEqual(takenBack);
+  });
+
+  test("overtaken by a restart of its computer", async () => {
+    const message = scene.message("Fix the bug");
+    scene.computer.isFrozen = true;
+    const sending = scene.phone.controller.send(message);
+    await world.pass(5_000);
+    scene.computer.restart();
+    scene.computer.isFrozen = false;
+    await expect(world.until(sending)).rejects.toThrow("Remote command failed or expired");
+    expect(await scene.cancel(message)).toEqual(takenBack);
+    expect(scene.ranTexts).toEqual([]);
+  });
+
+  test("refused before it was in any queue", async () => {
+    const tooLong = scene.message("x".repeat(16_001));
+    await expect(scene.send(tooLong)).rejects.toThrow("Enter 1–16000 characters");
+    expect(await scene.cancel(tooLong)).toEqual(takenBack);
+    const response = { status: 400, body: { code: "P0001", message: "Invalid command" } };
+    world.network.faults.add({ match: enqueue, times: 1, response });
+    const unknown = scene.message("Fix the bug");
+    await expect(scene.send(unknown)).rejects.toThrow("Remote Agent: Invalid command");
+    expect(await scene.cancel(unknown)).toEqual(takenBack);
+    expect(world.network.faults.received({ path: "withdraw" })).toEqual([]);
+  });
+});
+
+describe("a message that is taken back", () => {
+  test("before it was sent reaches no relay", async () => {
+    const message = scene.message("Fix the bug");
+    expect(await scene.cancel(message)).toEqual(takenBack);
+    expect(await scene.send(message)).toEqual({ nodeId: message.deliveryId, cancelled: true });
+    expect(world.network.faults.received(enqueue)).toEqual([]);
+    await expect(scene.cancel({ ...message, deliveryId: "delivery:abc" })).rejects.toThrow("Invalid delivery ID");
+  });
+
+  test("leaves the queue of its computer, however bad the line", async () => {
+    scene.computer.isFrozen = true;
+    const message = scene.message("Fix the bug");
+    const sending = scene.phone.controller.send(message);
+    await world.pass(1_000);
+    world.network.faults.add({ match: { path: "withdraw" }, drop: "before", times: 3 });
+    expect(await scene.cancel(message)).toEqual(takenBack);
+    expect(await sending).toEqual({ nodeId: message.deliveryId, cancelled: true });
+    scene.computer.isFrozen = false;
+    await world.pass(1_000);
+    expect(scene.ranTexts).toEqual([]);
+  });
+
+  test("stops the card that it has become", async () => {
+    scene.computer.isSilent = true;
+    const message = scene.message("Fix the bug");
+    const sending = scene.phone.controller.send(message);
+    await world.pass(600);
+    const { nodeId, ...stopped } = await scene.cancel(message);
+    expect(stopped).toEqual({ status: "cancelled", deliveryCancelled: false });
+    expect(await sending).toEqual({ nodeId, cancelled: true });
+    expect(scene.turn(nodeId)?.status).toBe("cancelled");
+  });
+
+  test("does not take along the same message that was sent again", async () => {
+    world.network.faults.add({ match: enqueue, drop: "before", times: 3 });
+    const [first, second] = [scene.message("Fix the bug"), scene.message("Fix the bug")];
+    await expect(scene.send(first)).rejects.toThrow("Remote delivery unconfirmed");
+    const { nodeId } = await scene.send(second);
+    expect(await scene.cancel(first)).toEqual(takenBack);
+    expect(scene.turn(nodeId)?.status).toBe("streaming");
+  });
+});
+
+test("a message that takes too long to prepare is not sent any more", async () => {
+  const { phone, computer } = scene;
+  const { promise, resolve: publish } = Promise.withResolvers<void>();
+  phone.publishing = promise;
+  const remoteTarget = { deviceId: computer.id, epoch: computer.epoch, directory: "/home/ada" };
+  const first = scene.message("Fix the bug", { parentId: null, execution: { type: "codex", remoteTarget } });
+  await expect(scene.send(first)).rejects.toThrow("Send preparation timed out before submission");
+  publish();
+  await world.pass(1_000);
+  expect(scene.ranTexts).toEqual([]);
+  const { nodeId } = await scene.send({ ...first, deliveryId: undefined });
+  await scene.send(scene.message("And test it", { parentId: nodeId }));
+  expect(scene.ranTexts).toEqual(["Fix the bug", "And test it"]);
+});
+
+/**
+ * At each moment at which the phone looks who is signed in, it is somebody else from then on. Whoever comes back and sends
+ * the message again must find it run once.
+ */
+test("a switch of accounts at any moment ends the sending, and the message runs once", async () => {
+  const { phone, userId } = scene;
+  const other = await world.addPerson();
+  const { faults } = world.network;
+  let moment = 0;
+  for (let isOver = false; !isOver; ) {
+    moment += 1;
+    const text = `Message ${moment}`;
+    let left = moment;
+    phone.readUser = () => {
+      left -= 1;
+      return left < 0 ? other : userId;
+    };
+    const failure = await scene.send(text).then(
+      () => null,
+      (error: Error) => error.message,
+    );
+    isOver = left >= 0;
+    if (!isOver) expect(failure, text).toMatch(/Account changed$/);
+    const { length } = faults.received();
+    await world.pass(3_000);
+    expect(faults.received(), text).toHaveLength(length);
+    phone.readUser = () => userId;
+    if (!isOver) await scene.send(text);
+    expect(scene.ranTexts.filter((ran) => ran === text)).toEqual([text]);
+  }
+  expect(moment).toBeGreaterThan(10);
+}, 60_000);
+
+test("of two computers that claim a card none is told, and of two apps on one the one at work", async () => {
+  const other = scene.addComputer("Laptop");
+  other.canvases.set(scene.canvasId, { id: scene.canvasId, turns: [] });
+  other.addCard(scene.canvasId, { id: scene.cardId });
+  await other.work();
+  await expect(scene.send("Fix the bug")).rejects.toThrow("Multiple computers own this card");
+  other.snapshot = { machineId: scene.computer.id };
+  scene.computer.addCard(scene.canvasId, { status: "streaming" });
+  await world.pass(1_000);
+  await scene.send("Fix the bug");
+  expect([scene.ranTexts, other.ran]).toEqual([["Fix the bug"], []]);
+});
+
+test("what the computer's app is too old for is not sent", async () => {
+  const { computer, phone } = scene;
+  const file = { id: newId(), kind: "file", name: "a", mediaType: "application/octet-stream", size: 1 } as const;
+  const attachments = [{ ...file, sha256: "0".repeat(64), source: "memory", data: new Uint8Array(1) } as const];
+  const review = { type: "codex", command: { type: "init" } } as const;
+  const mentions = [{ kind: "file", name: "a", path: "/a" }] as const;
+  const cases = [
+    [{ fileUpload: false }, () => scene.send(scene.message("x", { attachments })), "upload files"],
+    [{ turnCommands: false }, () => scene.send(scene.message("x", { execution: review })), "review and compact"],
+    [
+      { codexMentions: false },
+      () => scene.send(scene.message("x", { execution: { type: "codex", mentions } })),
+      "references",
+    ],
+    [{ ready: false }, () => scene.send("x"), "agent is unavailable"],
+    [{ sideChat: false }, () => world.until(phone.controller.sideChatOpen(scene.cardId)), "remote side chat"],
+    [
+      { appendQueuedInput: false },
+      () => world.until(phone.controller.appendInput(scene.cardId, newId())),
+      "append queued",
+    ],
+    [{ fileTransfer: false }, () => world.until(phone.controller.transferFile(scene.cardId, "/a")), "Update the app"],
+  ] as const;
+  for (const [snapshot, act, text] of cases) {
+    computer.snapshot = snapshot;
+    await world.pass(5_500);
+    await expect(act(), text).rejects.toThrow(text);
+  }
+  expect(computer.ran).toEqual([]);
+  expect(world.network.faults.received({ path: "storage" })).toEqual([]);
+});
