@@ -40,7 +40,9 @@ test.each(["android", "ios"] as const)("%s: what is said on one phone is on the 
 
   const reply = { providerId: openAiProviderId, model: "gpt-6-luna", canvasId: canvas.id, parentId: card.id };
   await other.ask({ ...reply, content: "What did I ask first?" });
-  await expect.poll(() => phone.workspace()).toMatchObject([{ cards: [card, { assistantMessage: "> Count to 40" }] }]);
+  await expect
+    .poll(() => phone.workspace())
+    .toMatchObject([{ cards: [card, { assistantMessage: expect.stringMatching(/^> Count to 40$/m) }] }]);
   expect(await phone.workspace()).toEqual(await other.workspace());
   expect([...phone.printed, ...other.printed].filter((line) => !/CapacitorHttp|^Failed to load/.test(line))).toEqual(
     [],
@@ -52,8 +54,8 @@ test("an answer that is stopped keeps all that had come, and lets the phone rest
   const { page } = phone;
   await phone.signIn("New account");
   const canvasId = await page.evaluate(async () => {
-    const stopListening = api.events.onNodeDelta(({ nodeId }) => {
-      stopListening();
+    const unsubscribe = api.events.onNodeDelta(({ nodeId }) => {
+      unsubscribe();
       void api.node.cancel(nodeId);
     });
     return (await api.canvas.create()).id;

@@ -23,14 +23,14 @@ const putAway = ({ page }: Phone): Promise<void> =>
 
 const notificationsOn = ({ page }: Phone) => page.evaluate(() => window.emulatedPhone.notifications());
 
-/** Tells what the interface is asked to open, which listens anew when another account has come on screen. */
+/** Tells what the interface is asked to open, which subscribes anew when another account has come on screen. */
 const tapNotification = ({ page }: Phone): Promise<ConversationNotice> =>
   page.evaluate(
     () =>
       new Promise<ConversationNotice>((open) => {
-        const stopListening = api.notifications.onOpen(open);
+        const unsubscribe = api.notifications.onOpen(open);
         addEventListener("mossferry:workspace-ready", () => {
-          stopListening();
+          unsubscribe();
           api.notifications.onOpen(open);
         });
         for (const { id } of window.emulatedPhone.notifications()) window.emulatedPhone.tapNotification(id);
@@ -49,9 +49,9 @@ test.each(["android", "ios"] as const)("%s: the end of a turn finds the user, an
   const { page } = phone;
   await phone.signIn("New account");
 
-  const heard = page.evaluate(() => new Promise((hear) => api.notifications.onNotice(hear)));
+  const noticed = page.evaluate(() => new Promise((done) => api.notifications.onNotice(done)));
   const seen = await ask(phone, "a ferry");
-  expect(await heard).toMatchObject({ nodeId: seen.id, body: "a ferry", showToast: true, playSound: true });
+  expect(await noticed).toMatchObject({ nodeId: seen.id, body: "a ferry", showToast: true, playSound: true });
 
   await putAway(phone);
   const missed = await ask(phone, "a punt");

@@ -174,13 +174,13 @@ test("native requests know no cross-origin limits and answer whole; the web view
   ]);
 
   const pieces = await page.evaluate(async () => {
-    const hear = async (request: typeof fetch) => {
+    const read = async (request: typeof fetch) => {
       const { body } = await request("https://world.mossferry.test/open/stream");
       const heard: string[] = [];
       for await (const piece of body ?? []) heard.push(new TextDecoder().decode(piece));
       return heard;
     };
-    return [await hear(CapacitorWebFetch), await hear(fetch)];
+    return [await read(CapacitorWebFetch), await read(fetch)];
   });
   expect(pieces).toEqual([["one ", "two ", "three"], ["one two three"]]);
 });

@@ -146,11 +146,11 @@ test.each(["phone", "wide"] as const)("%s: from signing in to a branched canvas,
   expect(await phone.accessibilityFaults()).toEqual([]);
 
   // A first question makes a canvas, which names itself after the answer.
-  const first = "Please tell me in one sentence: why is the sky blue?";
+  const first = "Please tell me in one sentence: why do the tides rise?";
   await person.ask(first);
-  expect(await person.answered()).toMatch(/scatter/i);
+  expect(await person.answered()).toMatch(/moon/i);
   const canvasName = page.locator(".canvas-name");
-  await expect.poll(() => canvasName.textContent()).toMatch(/^(?!Please).*sky/i);
+  await expect.poll(() => canvasName.textContent()).toBe("Why the tides rise");
   const name = await canvasName.textContent();
 
   // An answer grows until it is stopped. What is written meanwhile stays in the field, and with its card.
@@ -180,7 +180,7 @@ test.each(["phone", "wide"] as const)("%s: from signing in to a branched canvas,
   await person.write(`What do these show, ${screen}?`);
   expect(await phone.accessibilityFaults()).toEqual([]);
   await person.send("What do these show");
-  expect(await person.answered()).toMatch(/2 files have arrived[\s\S]*120 × 90[\s\S]*PDF/);
+  expect(await person.answered()).toMatch(/Files received: 2[\s\S]*120 × 90[\s\S]*PDF/);
   expect(await page.locator(".composer-attachments").count()).toBe(0);
   const [withFiles] = requestsSaying(`What do these show, ${screen}?`);
   expect(withFiles?.body).toMatch(/"model":"claude-sonnet-5-5/);
@@ -272,7 +272,7 @@ test("a paper and pasted pictures go with a message, and however many they are, 
   expect((await page.locator(".composer-shell").boundingBox())?.height).toBeLessThan(844 / 2.5);
 
   await person.send("What do these show?");
-  expect(await person.answered()).toMatch(/10 files have arrived[\s\S]*PDF/);
+  expect(await person.answered()).toMatch(/Files received: 10[\s\S]*PDF/);
   await page.close();
 });
 

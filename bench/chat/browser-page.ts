@@ -96,7 +96,7 @@ const nextAnswers = (count: number): Promise<readonly string[]> => {
     api.events.onNodeError(({ cancelled, message }) => cancelled || reject(new Error(message))),
   ];
   return promise.finally(() => {
-    for (const stopListening of listeners) stopListening();
+    for (const unsubscribe of listeners) unsubscribe();
   });
 };
 
