@@ -1,5 +1,5 @@
 import { type Browser, chromium } from "playwright-core";
-import { findChromium } from "../tools/find-chromium.ts";
+import { findChromium } from "../tools/find-browsers.ts";
 
 /** A Chromium of this machine, without a window. */
 export const launchBrowser = async (): Promise<Browser> => {

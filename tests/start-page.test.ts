@@ -1,14 +1,13 @@
+import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import type { Browser, BrowserContextOptions, Page } from "playwright-core";
-import { build } from "vite";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type PhoneServer, startPhone } from "#emulators/phone/start-phone.ts";
 import { launchBrowser } from "./browser.ts";
+import { builtPage } from "./built-page.ts";
 
-const configFile = fileURLToPath(new URL("../vite.config.ts", import.meta.url));
 /** The page must run from any folder of any server. */
 const address = "http://localhost/some/folder/";
 
@@ -16,15 +15,13 @@ let browser: Browser;
 /** Serves the page as it is being written; the other tests open the built one. */
 let phone: PhoneServer;
 let dataFolder: string;
-const files = new Map<string, string | Uint8Array>();
+let pageFolder: string;
 
 beforeAll(async () => {
   browser = await launchBrowser();
   dataFolder = await mkdtemp(join(tmpdir(), "phones-"));
   phone = await startPhone({ port: 0, dataFolder, page: "development" });
-  const result = await build({ configFile, logLevel: "error", build: { write: false } });
-  if (!("output" in result)) throw new Error("The build gave no files");
-  for (const file of result.output) files.set(file.fileName, file.type === "asset" ? file.source : file.code);
+  pageFolder = await builtPage(join(dataFolder, "page"));
 });
 
 afterAll(async () => {
@@ -45,16 +42,12 @@ interface Visit {
 const modules = /\.js$/;
 const interfaceCode = /\/mount-.*\.js$/;
 
-const contentTypes: Readonly<Record<string, string>> = { html: "text/html", js: "text/javascript", css: "text/css" };
-
 const openPage = async ({ options, stored = {}, before, missing }: Visit): Promise<Page> => {
   const context = await browser.newContext(options);
   await context.route(`${address}**`, (route) => {
     const name = route.request().url().slice(address.length) || "index.html";
-    const body = files.get(name);
-    if (body === undefined || missing?.test(name)) return route.abort();
-    const contentType = contentTypes[name.split(".").at(-1) ?? ""];
-    return route.fulfill({ body: Buffer.from(body), ...(contentType && { contentType }) });
+    const path = join(pageFolder, name);
+    return existsSync(path) && !missing?.test(name) ? route.fulfill({ path }) : route.abort();
   });
   await context.addInitScript((items) => {
     for (const [key, value] of Object.entries(items)) localStorage.setItem(key, value);

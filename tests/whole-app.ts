@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type axe from "axe-core";
-import type { Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
 import { createModelHost } from "#emulators/models/model-host.ts";
 import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
@@ -19,6 +19,8 @@ import { builtPage } from "./built-page.ts";
 export interface World {
   readonly backend: EmulatedBackend;
   readonly network: EmulatedNetwork;
+  /** Where any browser finds a phone; "?phone=ios" makes it an iPhone. */
+  readonly phoneUrl: string;
   /** A new phone, or with "none" a plain browser, on which the app has just started. */
   openPhone(kind?: "android" | "ios" | "none", device?: Device): Promise<Phone>;
   close(): Promise<void>;
@@ -48,18 +50,21 @@ export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise
   const network = await serveNetwork([backend, createModelHost({ pace, standsInForVendors: true }), ...otherHosts]);
   const phones = join(folder, "phones");
   const server = await startPhone({ port: 0, network, dataFolder: phones, page });
-  const browser = await launchBrowser();
+  let browser: Promise<Browser> | undefined;
   return {
     backend,
     network,
+    phoneUrl: server.url,
     openPhone: async (kind = "android", { screen = "wide", theme = "dark", locale = "en-US" } = {}) => {
-      const phone = new Phone(await browser.newPage({ ...screens[screen], colorScheme: theme, locale }), phones);
+      browser ??= launchBrowser();
+      const page = await (await browser).newPage({ ...screens[screen], colorScheme: theme, locale });
+      const phone = new Phone(page, phones);
       await phone.page.goto(`${server.url}/?phone=${kind}`);
       await phone.started();
       return phone;
     },
     close: async () => {
-      await browser.close();
+      await (await browser)?.close();
       await server.close();
       await network.close();
       await rm(folder, { recursive: true });
@@ -113,7 +118,7 @@ export class Phone {
     );
   }
 
-  /** Sends a message, hears the answer come in, and tells how it ended. */
+  /** Sends a message, follows the answer as it comes in, and tells how it ended. */
   async ask({ files = [], ...message }: Message) {
     if (files.length > 0) this.page.once("filechooser", (chooser) => chooser.setFiles(files));
     return await this.page.evaluate(

@@ -6,6 +6,7 @@ const checks = {
   "types of tests and emulators": "tsc -p tsconfig.node.json",
   "lint and format": "biome check --error-on-warnings .",
   "floors of the house": "node tools/check-floors.ts",
+  "no unused files, exports and packages": "knip",
   "unit tests": "vitest run --project unit --reporter=dot",
 };
 

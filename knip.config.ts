@@ -1,0 +1,27 @@
+import type { KnipConfig } from "knip";
+
+/** What `npm run check` reports as used by nobody: files, exports and packages. */
+export default {
+  entry: [
+    "page/main.ts",
+    "tools/*.{ts,mjs}",
+    "bench/*.ts",
+    "{bench,tests}/**/*page*/main.ts",
+    "bench/**/*-page.{ts,tsx}",
+  ],
+  project: ["{page,engine,ui,emulators,tests,bench,tools}/**/*.{ts,tsx,mjs}"],
+  ignoreExportsUsedInFile: true,
+  // The emulated phone reads the bridge's scripts out of these packages.
+  ignoreDependencies: ["@capacitor/android", "@capacitor/ios"],
+  ignoreBinaries: ["apt-get", "Xvfb", "WebKitWebDriver"],
+  // Built before what will use them. Each goes from this list with its first user.
+  ignoreIssues: {
+    "{engine/{remote,dictation,context},emulators/computer}/**": ["files", "exports", "types"],
+    "ui/{composer/agent,shared/panel}/**": ["files", "exports", "types"],
+    "engine/shared/build-settings.ts": ["exports", "duplicates"],
+    "engine/language/translate-agent-message.ts": ["exports"],
+    "engine/theme/theme.ts": ["exports"],
+    "ui/shared/dismiss/dismiss-stack.ts": ["exports"],
+    "ui/store/account/provider-actions.ts": ["exports"],
+  },
+} satisfies KnipConfig;
