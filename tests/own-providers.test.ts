@@ -1,7 +1,7 @@
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { pdfFile, pngFile } from "#engine/context/attachments/testing/sample-files.ts";
-import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
+import { genericModelErrorMessage } from "#engine/language/failures/turn-failures.ts";
 import { openWorld, type Phone, type World } from "./whole-app.ts";
 
 let world: World;

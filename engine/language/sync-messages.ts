@@ -1,28 +1,20 @@
+import { secureStorageFailures } from "#engine/shared/errors.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
+import { createFailureTranslator } from "./failures/failure-translator.ts";
+import { syncFailures } from "./failures/sync-failures.ts";
 
 /** Failures of the sync are kept in Chinese. This gives them in the reader's language; unknown texts stay. */
 export const translateSyncMessage = (text: string, language: Language): string => {
-  if (language !== "en") return text.replaceAll(unknownError.chinese, "未知同步错误");
-  const known = fixedTexts.reduce((result, [chinese, english]) => result.replaceAll(chinese, english), text);
-  return translateWholeText(translateFailedStep(known));
+  if (language !== "en") return text.replaceAll(unknownSyncError, "未知同步错误");
+  const known = translateFailures(text.replaceAll(unknownSyncError, "Unknown sync error"), language);
+  return translateFailedStep(known);
 };
 
-const unknownError = { chinese: "未知同步错误 / Unknown sync error", english: "Unknown sync error" };
+const translateFailures = createFailureTranslator([secureStorageFailures, syncFailures]);
 
-const fixedTexts: readonly (readonly [chinese: string, english: string])[] = [
-  [unknownError.chinese, unknownError.english],
-  ["无法读取本机 API Key 安全存储", "Unable to read local API key secure storage"],
-  ["无法写入本机 API Key 安全存储", "Unable to write local API key secure storage"],
-  ["无法清理本机 API Key 安全存储", "Unable to remove local API key secure storage"],
-  ["无法枚举本机 API Key 安全存储", "Unable to list local API key secure storage"],
-  ["远端节点的父子关系存在循环", "Remote nodes contain a parent-child cycle"],
-  [
-    "本机有 API Key 暂时无法从安全存储读取，其他记录已继续同步",
-    "Some local API keys cannot currently be read from secure storage. Other records have continued syncing.",
-  ],
-];
+export const unknownSyncError = "未知同步错误 / Unknown sync error";
 
-const verbs: Readonly<Record<string, string>> = {
+const verbs = {
   推送: "push",
   拉取: "pull",
   读取: "read",
@@ -30,7 +22,8 @@ const verbs: Readonly<Record<string, string>> = {
   云端删除: "delete remote",
   下载: "download",
   检查: "check",
-};
+  恢复: "restore",
+} as const;
 
 const objects: ReadonlyMap<string, string> = new Map([
   ["墓碑", "deletion records"],
@@ -42,25 +35,22 @@ const objects: ReadonlyMap<string, string> = new Map([
   ["附件", "attachment"],
 ]);
 
+export type SyncVerb = keyof typeof verbs;
+
+/** Says that a step of the sync failed, in the words that `translateSyncMessage` knows. The detail is a file's name. */
+export const failedSyncStep = (verb: SyncVerb, object: string, detail?: string): string => {
+  const before = /^[ -~]/.test(object) ? " " : "";
+  const after = /[ -~]$/.test(object) ? " " : "";
+  return `${verb}${before}${object}${after}失败${detail === undefined ? "" : `（${detail}）`}`;
+};
+
 /** "Verb object 失败（detail）：" at the start. The detail may be a file name with brackets of its own. */
 const failedStep = new RegExp(
   `^(${Object.keys(verbs).join("|")})\\s*(.+?)\\s*失败(?:（(.+?)）(?=[:：\\s]|$))?[:：]?\\s*`,
 );
 
 const translateFailedStep = (text: string): string =>
-  text.replace(failedStep, (_match, verb: string, object: string, detail?: string) => {
+  text.replace(failedStep, (_match, verb: SyncVerb, object: string, detail?: string) => {
     const subject = objects.get(object) ?? object;
     return `Failed to ${verbs[verb]} ${subject}${detail ? ` (${detail})` : ""}: `;
   });
-
-const translateWholeText = (text: string): string =>
-  text
-    .replace(
-      /^附件“(.+)”的本地文件缺失或损坏，节点尚未同步$/,
-      "The local file for attachment “$1” is missing or damaged. The node has not synced yet.",
-    )
-    .replace(/^云端附件“(.+)”内容校验失败$/, "Content verification failed for cloud attachment “$1”.")
-    .replace(
-      /^有 (\d+) 个远端节点暂缺父节点或画布,将在下次同步重试$/,
-      "$1 remote node(s) are missing a parent or canvas. Sync will retry next time.",
-    );

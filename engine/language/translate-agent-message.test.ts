@@ -1,13 +1,14 @@
 import { afterEach, expect, test } from "vitest";
 import { agentMessageTranslations } from "./agent-messages.ts";
 import { setLanguage } from "./language-store.ts";
-import { isImportRefusal, translateAgentMessage, translateSyncError } from "./translate-agent-message.ts";
+import { isImportRefusal, translateAgentMessage } from "./translate-agent-message.ts";
+import { translateError } from "./translate-error.ts";
 
 afterEach(() => setLanguage("zh-CN"));
 
 test("every message of the table comes out whole, also where failures of every kind are translated", () => {
   setLanguage("en");
-  for (const [chinese, english] of agentMessageTranslations) expect(translateSyncError(chinese)).toBe(english);
+  for (const [chinese, english] of agentMessageTranslations) expect(translateError(chinese)).toBe(english);
 });
 
 const runningRefusal = "会话仍在执行，请先在 Codex 中停止或等待完成再导入";

@@ -1,10 +1,6 @@
 import type { Language } from "#engine/shared/language-choice.ts";
 import { agentMessageTranslations, importRefusalMessages } from "./agent-messages.ts";
 import { getLanguage } from "./language-store.ts";
-import { translateProviderMessage } from "./provider-messages.ts";
-import { describeServiceError } from "./service-errors.ts";
-import { translateSyncMessage } from "./sync-messages.ts";
-import { translateTurnFailure } from "./turn-failures.ts";
 
 /**
  * Agents write Chinese, some messages with the English behind it. They are stored as they came and translated where
@@ -17,14 +13,6 @@ export const translateAgentMessage = (text: string, language: Language): string 
 };
 
 export const translateAgentText = (text: string): string => translateAgentMessage(text, getLanguage());
-
-/** For every failure that the interface shows, wherever it comes from. */
-export const translateSyncError = (message: string): string => {
-  const language = getLanguage();
-  const ownMessage = translateTurnFailure(translateProviderMessage(message, language), language);
-  const agentMessage = translateAgentMessage(ownMessage, language);
-  return translateSyncMessage(describeServiceError(agentMessage, language), language);
-};
 
 /** The refusal in its Chinese form, whichever language and wrapping it arrived in. */
 export const matchImportRefusal = (text: string): string | null => {

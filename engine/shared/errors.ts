@@ -1,3 +1,5 @@
+import { type Failure, failureText } from "./failures.ts";
+
 /** The local data may not be bound to the account that asks for it. */
 export class SessionBindingRejectedError extends Error {
   override readonly name = "SessionBindingRejectedError";
@@ -5,12 +7,12 @@ export class SessionBindingRejectedError extends Error {
 
 export type SecureStorageOperation = "read" | "write" | "remove" | "keys";
 
-export const secureStorageOperationTexts: Readonly<Record<SecureStorageOperation, string>> = {
-  read: "无法读取本机 API Key 安全存储",
-  write: "无法写入本机 API Key 安全存储",
-  remove: "无法清理本机 API Key 安全存储",
-  keys: "无法枚举本机 API Key 安全存储",
-};
+export const secureStorageFailures = {
+  read: ["无法读取本机 API Key 安全存储", "Unable to read local API key secure storage"],
+  write: ["无法写入本机 API Key 安全存储", "Unable to write local API key secure storage"],
+  remove: ["无法清理本机 API Key 安全存储", "Unable to remove local API key secure storage"],
+  keys: ["无法枚举本机 API Key 安全存储", "Unable to list local API key secure storage"],
+} as const satisfies Readonly<Record<SecureStorageOperation, Failure>>;
 
 const secureStorageCodes = new Set([
   "missingKey",
@@ -33,7 +35,7 @@ export class SecureStorageError extends Error {
     const code = storageCodeOf(failure);
     const status = code === "osError" ? osStatusOf(failure) : undefined;
     const detail = status === undefined ? code : `${code}; OSStatus=${status}`;
-    super(`${secureStorageOperationTexts[operation]} [${detail}]`, { cause: failure });
+    super(`${failureText(secureStorageFailures[operation])} [${detail}]`, { cause: failure });
     this.storageOperation = operation;
     this.storageCode = code;
     this.osStatus = status;

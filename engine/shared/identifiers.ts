@@ -11,11 +11,6 @@ export const uuidPattern = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9
 
 export const isUuid = (value: unknown): value is string => typeof value === "string" && uuidPattern.test(value);
 
-/** Fails with `what` and "标识无效" unless the value is a UUID. */
-export function assertUuid(value: unknown, what: string): asserts value is string {
-  if (!isUuid(value)) throw new Error(`${what}标识无效`);
-}
-
 /** A random UUID, version 4. */
 export const newId = (): string => {
   // Missing in older web views and on pages without a secure context.

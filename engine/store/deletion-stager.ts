@@ -1,5 +1,7 @@
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import { attemptAction } from "#engine/platform/diagnostics.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
 import type { CardAttachment } from "./records/attachment-record.ts";
 import type { NodeView } from "./records/record-views.ts";
@@ -60,12 +62,12 @@ export class DeletionStager {
   stage(rootNodeId: string, token: string): Promise<{ readonly stagedNodeCount: number }> {
     return this.#enqueue(token, async () => {
       const known = this.#deletions.get(token);
-      if (known?.phase === "final") throw new Error("这次删除已完成");
-      if (known && known.rootNodeId !== rootNodeId) throw new Error("删除操作标识已被使用");
+      if (known?.phase === "final") throw createError(workspaceFailures.deletionDone);
+      if (known && known.rootNodeId !== rootNodeId) throw createError(workspaceFailures.deletionIdTaken);
       if (known) return { stagedNodeCount: known.nodeIds.length };
       const nodeIds = await this.#services.repository.subtreeIds(rootNodeId);
-      if (nodeIds.length === 0) throw new Error("方框不存在或已被删除");
-      if (this.#stagedAmong(nodeIds).length > 0) throw new Error("该方框正在等待删除");
+      if (nodeIds.length === 0) throw createError(workspaceFailures.cardMissing);
+      if (this.#stagedAmong(nodeIds).length > 0) throw createError(workspaceFailures.alreadyStaged);
       const timer = setTimeout(() => void this.#restoreOverdue(token, timer), stagedDeleteRestoreMs);
       this.#deletions.set(token, { phase: "staged", rootNodeId, nodeIds, timer });
       this.#services.turns.stageSubtreeDelete(token, nodeIds);
@@ -82,7 +84,7 @@ export class DeletionStager {
         const isDeleted = deletion?.rootNodeId === rootNodeId;
         return { subtreeStillExists: !isDeleted && (await repository.getNode(rootNodeId)) !== undefined };
       }
-      if (deletion.rootNodeId !== rootNodeId) throw new Error("无权撤销这次删除或方框不匹配");
+      if (deletion.rootNodeId !== rootNodeId) throw createError(workspaceFailures.notToBeUndone);
       this.#endStaging(token, deletion, true);
       const present = new Set(await repository.subtreeIds(rootNodeId));
       const { nodeIds } = deletion;
@@ -95,8 +97,8 @@ export class DeletionStager {
     return this.#enqueue(token, async () => {
       const deletion = this.#deletions.get(token);
       if (deletion?.phase === "final" && deletion.rootNodeId === rootNodeId) return;
-      if (deletion?.phase !== "staged") throw new Error("这次删除已失效，方框已恢复");
-      if (deletion.rootNodeId !== rootNodeId) throw new Error("删除操作与方框不匹配");
+      if (deletion?.phase !== "staged") throw createError(workspaceFailures.deletionExpired);
+      if (deletion.rootNodeId !== rootNodeId) throw createError(workspaceFailures.deletionOfOtherCard);
       await this.#commit(token, deletion);
     });
   }
@@ -130,7 +132,7 @@ export class DeletionStager {
   }
 
   async #enqueue<Result>(token: string, job: () => Promise<Result>): Promise<Result> {
-    if (!isUuid(token)) throw new Error("删除操作标识无效");
+    if (!isUuid(token)) throw createError(workspaceFailures.deletionIdInvalid);
     return this.#serial(job);
   }
 

@@ -1,5 +1,7 @@
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
 import type { SecureStore } from "#engine/platform/secure-store.ts";
 import { SecureStorageError, type SecureStorageOperation } from "#engine/shared/errors.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { isPlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import type { KeyVault, ProviderKey } from "./keys/key-vault.ts";
@@ -66,7 +68,7 @@ export const parseProviderKeyRecord = (text: string, providerId: string, secretR
     !(ownerUserId === null || typeof ownerUserId === "string") ||
     !isTime(updatedAt)
   ) {
-    throw new Error("本机 API Key 安全存储数据无效");
+    throw createError(providerFailures.keyRecordInvalid);
   }
   return { apiKey, scope, ownerUserId, updatedAt };
 };

@@ -1,4 +1,6 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { withoutSlash } from "../http/backend-routes.ts";
 import { fetchWithTimeout } from "../http/fetch-guards.ts";
@@ -30,7 +32,7 @@ export const fetchUsageBudget = async (
   const userId = await account.userId();
   if (!userId) throw new Error("Sign in to view usage");
   const token = await account.accessToken();
-  if ((await account.userId()) !== userId) throw new Error("Account changed");
+  if ((await account.userId()) !== userId) throw createError(accountFailures.accountChanged);
 
   const url = `${withoutSlash(baseUrl)}/functions/v1/model-proxy/budget`;
   const headers = { ...clientHeaders, authorization: `Bearer ${token}` };
@@ -38,7 +40,8 @@ export const fetchUsageBudget = async (
   if (answer.status === 404) throw new Error("Usage service not deployed");
   const budget = answer.ok && plainObjectFrom(await answer.text());
   if (!budget) throw new Error("Usage unavailable");
-  if (budget.userId !== userId || (await account.userId()) !== userId) throw new Error("Account changed");
+  if (budget.userId !== userId || (await account.userId()) !== userId)
+    throw createError(accountFailures.accountChanged);
   if (!isUsageBudget(budget)) throw new Error("Invalid usage amounts");
   return budget;
 };

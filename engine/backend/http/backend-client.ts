@@ -1,7 +1,9 @@
 import { PostgrestClient } from "@supabase/postgrest-js";
 import { StorageClient } from "@supabase/storage-js";
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import { untilAborted } from "#engine/shared/async.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import { withoutSlash } from "./backend-routes.ts";
 import { fetchWithSignal } from "./fetch-guards.ts";
@@ -127,7 +129,7 @@ const readableError = (error: unknown, status: number): BackendError => {
   const { message, code, details, hint } = isPlainObject(error) ? error : {};
   const isUnreadable = status >= 200 && status < 300;
   return {
-    message: (!isUnreadable && textOf(message)) || "Invalid answer",
+    message: (!isUnreadable && textOf(message)) || failureText(syncFailures.answerInvalid),
     code: textOf(code),
     details: status === 0 ? "" : textOf(details),
     hint: status === 0 ? "" : textOf(hint),

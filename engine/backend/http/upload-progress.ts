@@ -1,3 +1,5 @@
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { bodylessStatuses } from "./watch-body.ts";
 
 export type UploadProgress = (loadedBytes: number, totalBytes: number) => void;
@@ -42,7 +44,7 @@ export const uploadWithProgress = async (
   try {
     await new Promise<void>((done, fail) => {
       transfer.onload = () => done();
-      transfer.onerror = () => fail(new TypeError("Attachment upload network error"));
+      transfer.onerror = () => fail(new TypeError(failureText(syncFailures.uploadBroken)));
       transfer.ontimeout = () => fail(new DOMException("Attachment upload timed out", "TimeoutError"));
       transfer.onabort = () => fail(signal.reason);
       transfer.send(body);

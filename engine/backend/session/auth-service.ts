@@ -1,8 +1,10 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { warnActionFailed } from "#engine/platform/diagnostics.ts";
 import type { Platform } from "#engine/platform/platform.ts";
 import { retryingSecureStore, type SessionStore, withRetry } from "#engine/platform/secure-store.ts";
 import { requireValue } from "#engine/shared/async.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import { type Failure, failureText } from "#engine/shared/failures.ts";
 import { checkClientAccess } from "../access/client-access.ts";
 import type { BackendClient } from "../http/backend-client.ts";
 import { type BackendConnection, connectToBackend } from "./backend-connection.ts";
@@ -81,14 +83,18 @@ export class AuthService {
   async #start(): Promise<void> {
     const { configurationError } = this.#backend;
     if (configurationError) {
-      this.#recordFailure(`账号与云同步配置不可用：${configurationError}；本地数据仍可正常使用`);
+      this.#recordFailure(accountFailures.configurationUnfit, configurationError, accountFailures.localDataUsable);
       return;
     }
     await this.#browserLogin.loadPendingLogin().catch((error) => {
-      this.#recordFailure(`登录回调状态暂时无法读取：${messageOf(error)}；稍后将自动重试`);
+      this.#recordFailure(accountFailures.loginStateUnreadable, messageOf(error), accountFailures.willRetry);
     });
     await this.#sessions.initialize().catch((error) => {
-      this.#recordFailure(`账号会话暂时无法恢复：${messageOf(error)}；登录凭据已保留，将自动重试`);
+      this.#recordFailure(
+        accountFailures.sessionNotRestored,
+        messageOf(error),
+        accountFailures.credentialsKeptAndRetried,
+      );
     });
     // Left by earlier versions of the app.
     await this.#secureStore.removeItem("auth_password_recovery_state").catch(() => undefined);
@@ -223,10 +229,10 @@ export class AuthService {
     };
   }
 
-  #recordFailure(message: string): void {
-    this.recordAuthResult({ ok: false, message });
+  #recordFailure(failure: Failure, reason: string, outlook: Failure): void {
+    this.recordAuthResult({ ok: false, message: `${failureText(failure)}：${reason}；${failureText(outlook)}` });
   }
 }
 
 const requireToken = (token: string | null): string =>
-  requireValue(token?.trim(), "使用内置模型前请先登录 Mossferry 账号");
+  requireValue(token?.trim(), failureText(accountFailures.signInForBuiltInModels));

@@ -1,7 +1,9 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { getLanguage, pickLanguage } from "#engine/language/language-store.ts";
 import type { SessionStore } from "#engine/platform/secure-store.ts";
 import { oauthAuthorizeUrl, oauthRedirectUri, signInStartPageUrl } from "#engine/shared/build-settings.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
@@ -116,13 +118,14 @@ export class BrowserLogin {
     try {
       if (!this.#pending) await this.loadPendingLogin();
     } catch (error) {
-      const message = `登录回调状态暂时无法读取：${messageOf(error)}；登录请求已保留，请重试`;
+      const message = `${failureText(accountFailures.loginStateUnreadable)}：${messageOf(error)}；${failureText(accountFailures.loginKept)}`;
       return { ok: false, message, confirmLocalDataOwnership: false };
     }
     const pending = this.#pending;
     const { language = getLanguage(), confirmLocalDataOwnership = false } = pending ?? {};
     if (configurationError) {
-      return { ok: false, message: `账号与云同步配置不可用：${configurationError}`, confirmLocalDataOwnership };
+      const message = `${failureText(accountFailures.configurationUnfit)}：${configurationError}`;
+      return { ok: false, message, confirmLocalDataOwnership };
     }
     await this.clearPendingLogin();
     const text: Wording = (chinese, english) => pickLanguage(language, chinese, english);

@@ -1,4 +1,6 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { backendAnonKey, backendBaseUrl } from "#engine/shared/build-settings.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import { decodeJwtPayload } from "./session-record.ts";
 
@@ -13,16 +15,16 @@ export const assertMobileBackendConfig = (baseUrl = backendBaseUrl, anonKey = ba
 
 const addressFailure = (baseUrl: string): string | null => {
   const address = parseUrl(baseUrl);
-  if (!address) return "移动端云同步地址无效";
-  return address.protocol === "https:" ? null : "移动端云同步只允许使用 HTTPS Supabase 地址";
+  if (!address) return failureText(accountFailures.backendAddressInvalid);
+  return address.protocol === "https:" ? null : failureText(accountFailures.backendAddressInsecure);
 };
 
 const keyFailure = (key: string): string | null => {
-  if (key.startsWith(secretKeyStart)) return "移动安装包中禁止使用 Supabase secret 密钥";
+  if (key.startsWith(secretKeyStart)) return failureText(accountFailures.secretKeyInApp);
   if (key.startsWith(publishableKeyStart)) {
-    return key === publishableKeyStart ? "移动端 Supabase publishable key 格式无效" : null;
+    return key === publishableKeyStart ? failureText(accountFailures.publishableKeyInvalid) : null;
   }
   const claims = key.split(".").length === 3 ? decodeJwtPayload(key) : null;
-  if (!claims) return "移动端 Supabase anon key 格式无效";
-  return claims.role === "service_role" ? "移动安装包中禁止使用 Supabase service_role 密钥" : null;
+  if (!claims) return failureText(accountFailures.anonKeyInvalid);
+  return claims.role === "service_role" ? failureText(accountFailures.serviceKeyInApp) : null;
 };

@@ -1,4 +1,6 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import type { SessionStore } from "#engine/platform/secure-store.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { legacySessionKeys } from "./stored-sessions.ts";
 
 const logoutProbeKey = `${legacySessionKeys[0]}-logout-durability-probe`;
@@ -12,9 +14,9 @@ export const probeLogoutDurability = async (store: SessionStore): Promise<void> 
   try {
     await store.setItem(logoutProbeKey, logoutProbeValue);
     const kept = await store.getItem(logoutProbeKey);
-    if (kept !== logoutProbeValue) throw new Error("Android 安全存储未能写入登出校验数据");
+    if (kept !== logoutProbeValue) throw createError(accountFailures.logoutProbeNotWritten);
     await store.removeItem(logoutProbeKey);
-    if ((await store.getItem(logoutProbeKey)) !== null) throw new Error("Android 安全存储未能清除登出校验数据");
+    if ((await store.getItem(logoutProbeKey)) !== null) throw createError(accountFailures.logoutProbeNotRemoved);
   } catch (error) {
     await store.removeItem(logoutProbeKey).catch(() => undefined);
     throw error;

@@ -1,5 +1,7 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import type { SessionStore } from "#engine/platform/secure-store.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import type { PlainObject } from "#engine/shared/plain-data.ts";
 import type { TokenSource } from "../http/token-source.ts";
 import {
@@ -140,7 +142,7 @@ export class OAuthSessionManager implements TokenSource {
       const previous = this.#active?.userId === userIdOfTokenResponse(body) ? this.#active : null;
       const session = sessionFromTokenResponse(body, now(), previous, clientId || null);
       if (!session || !isTokenOf(session.userId, session.accessToken)) {
-        throw new Error("OAuth token response is incomplete");
+        throw createError(accountFailures.tokenAnswerIncomplete);
       }
       await this.#activate(session);
     });
@@ -152,7 +154,7 @@ export class OAuthSessionManager implements TokenSource {
     await this.#change(async () => {
       if (this.#active?.userId === userId) return;
       const session = (await this.#stored.readAccounts()).get(userId);
-      if (!session) throw new Error("Saved account not found; sign in again");
+      if (!session) throw createError(accountFailures.savedAccountMissing);
       await this.#activate(this.#latest(session));
     });
   }
@@ -160,7 +162,7 @@ export class OAuthSessionManager implements TokenSource {
   async forgetAccount(userId: string): Promise<void> {
     await this.initialize();
     await this.#change(async () => {
-      if (this.#active?.userId === userId) throw new Error("Sign out of the active account first");
+      if (this.#active?.userId === userId) throw createError(accountFailures.signOutFirst);
       await this.#changeAccounts((accounts) => accounts.delete(userId));
     });
   }
@@ -206,7 +208,7 @@ export class OAuthSessionManager implements TokenSource {
     try {
       const next = waiting ?? (await requestNextSession(old, this.#backend, trace));
       if (next) this.#waiting.set(old.refreshToken, next);
-      else if (!this.#isExpired(old)) throw new OAuthSessionRefreshError("OAuth refresh rejected");
+      else if (!this.#isExpired(old)) throw new OAuthSessionRefreshError(failureText(accountFailures.refreshRejected));
       current = await this.#replace(old, next, waiting ? "auth_commit_retry" : "auth_persist", trace);
     } catch (error) {
       return await this.#fallBack(old, error);

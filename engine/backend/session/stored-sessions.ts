@@ -1,5 +1,7 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import type { SessionStore } from "#engine/platform/secure-store.ts";
 import { directBackendUrl } from "#engine/shared/build-settings.ts";
+import { createError } from "#engine/shared/failures.ts";
 import {
   isCurrentSessionRecord,
   parseStoredSession,
@@ -51,14 +53,14 @@ export class StoredSessions {
   async writeAccounts(accounts: Accounts): Promise<void> {
     const text = JSON.stringify([...accounts.values()].map(serializeSession));
     await this.#store.setItem(accountsKey, text);
-    if ((await this.#store.getItem(accountsKey)) !== text) throw new Error("Unable to save accounts securely");
+    if ((await this.#store.getItem(accountsKey)) !== text) throw createError(accountFailures.accountsNotSaved);
   }
 
   async writeActive(session: SessionRecord): Promise<void> {
     const text = serializeSession(session);
     await this.#store.setItem(activeSessionKey, text);
     if ((await this.#store.getItem(activeSessionKey)) !== text) {
-      throw new Error("OAuth session storage did not preserve the complete rotated session");
+      throw createError(accountFailures.sessionNotKept);
     }
   }
 
@@ -84,7 +86,7 @@ const parseAccounts = (text: string | null): Accounts => {
   const accounts: Accounts = new Map();
   for (const entry of text ? parseList(text) : []) {
     const session = typeof entry === "string" ? parseStoredSession(entry) : null;
-    if (!session) throw new Error("Invalid saved account");
+    if (!session) throw createError(accountFailures.savedAccountInvalid);
     accounts.set(session.userId, session);
   }
   return accounts;

@@ -1,4 +1,6 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { withTimeout } from "#engine/shared/async.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { isTokenOf, type SessionRecord, sessionFromTokenResponse } from "./session-record.ts";
 import type { TokenTrace } from "./token-trace.ts";
@@ -28,9 +30,9 @@ export const requestNextSession = async (
   trace: TokenTrace,
 ): Promise<SessionRecord | null> => {
   const { ok, status, body } = await postRefresh(session, backend, trace).catch((cause) => {
-    throw new OAuthSessionRefreshError("Unable to reach the OAuth token endpoint", { cause });
+    throw new OAuthSessionRefreshError(failureText(accountFailures.tokenEndpointUnreachable), { cause });
   });
-  if (!body) throw new OAuthSessionRefreshError("OAuth token endpoint returned an invalid response");
+  if (!body) throw new OAuthSessionRefreshError(failureText(accountFailures.tokenAnswerInvalid));
   if (!ok) {
     if (isSessionEnded(status, body)) return null;
     const refusal = refusalText(body, [session.refreshToken]);
@@ -40,7 +42,7 @@ export const requestNextSession = async (
   const next = sessionFromTokenResponse(body, backend.now(), session, clientId);
   // A proxy that mixes up two answers must not sign one account in as the other.
   if (next?.userId !== session.userId || !isTokenOf(session.userId, next.accessToken)) {
-    throw new OAuthSessionRefreshError("OAuth token response is incomplete");
+    throw new OAuthSessionRefreshError(failureText(accountFailures.tokenAnswerIncomplete));
   }
   return next;
 };
@@ -52,10 +54,10 @@ const postRefresh = async (
 ): Promise<TokenAnswer> => {
   if (refreshMode === "oauth") {
     const client_id = clientId || backend.clientId;
-    if (!client_id) throw new Error("OAuth refresh is missing its public client ID");
+    if (!client_id) throw createError(accountFailures.clientIdMissing);
     return await postTokenForm(backend, { grant_type: "refresh_token", refresh_token: refreshToken, client_id }, trace);
   }
-  if (!backend.apiKey) throw new Error("A Supabase anon key is required to refresh this legacy session");
+  if (!backend.apiKey) throw createError(accountFailures.anonKeyMissing);
   const headers = { accept: "application/json", "content-type": "application/json", apikey: backend.apiKey };
   const body = JSON.stringify({ refresh_token: refreshToken });
   return await post(backend, "/auth/v1/token?grant_type=refresh_token", { headers, body }, trace);

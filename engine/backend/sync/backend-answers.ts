@@ -1,3 +1,6 @@
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
+import { failedSyncStep, type SyncVerb } from "#engine/language/sync-messages.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { BackendResult, Row } from "../http/backend-client.ts";
 
@@ -5,8 +8,13 @@ import type { BackendResult, Row } from "../http/backend-client.ts";
 export type FailureText = (reason: string) => string;
 
 /** The server's words about a key may quote it, so they are never repeated. */
-export const tableFailure = (verb: "拉取" | "推送" | "云端删除", table: string): FailureText =>
-  table === "provider_secrets" ? () => `${verb} Provider Key 失败` : (reason) => `${verb} ${table} 失败：${reason}`;
+export const tableFailure = (verb: SyncVerb, table: string): FailureText =>
+  table === "provider_secrets" ? () => failedSyncStep(verb, "Provider Key") : stepFailure(verb, table);
+
+export const stepFailure =
+  (verb: SyncVerb, object: string, detail?: string): FailureText =>
+  (reason) =>
+    `${failedSyncStep(verb, object, detail)}：${reason}`;
 
 const reasonAlone: FailureText = (reason) => reason;
 
@@ -22,7 +30,8 @@ export const requireSuccess = (answer: BackendResult<unknown>, failure = reasonA
 
 export const isRowList = (data: unknown): data is readonly Row[] => Array.isArray(data) && data.every(isPlainObject);
 
-export const reasonOf = ({ error }: BackendResult<unknown>): string => error?.message ?? "Invalid answer";
+export const reasonOf = ({ error }: BackendResult<unknown>): string =>
+  error?.message ?? failureText(syncFailures.answerInvalid);
 
 /** The status of what caused it goes along: it tells a refused sign-in from other failures. */
 export const stepError = (text: string, cause: unknown): Error =>

@@ -5,13 +5,10 @@ import { type Cloud, openAccount, openCloud } from "./testing/cloud-account.ts";
 import { textAttachment } from "./testing/memory-files.ts";
 import { openSyncDevice, type SyncDevice } from "./testing/sync-device.ts";
 
-// Some of these sync dozens of times.
-vi.setConfig({ testTimeout: 60_000 });
-
 let cloud: Cloud;
 beforeAll(async () => {
   cloud = await openCloud();
-}, 60_000);
+});
 afterAll(() => cloud.network.close());
 beforeEach(() => cloud.network.faults.clear());
 afterEach(() => {

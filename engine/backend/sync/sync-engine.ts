@@ -1,9 +1,12 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { writeSyncDiagnostic } from "#engine/platform/diagnostics.ts";
 import type { Platform } from "#engine/platform/platform.ts";
 import { timeoutSignal } from "#engine/shared/async.ts";
 import { clientVersion } from "#engine/shared/build-settings.ts";
 import type { EventHub } from "#engine/shared/event-hub.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import { SyncBackoff } from "#engine/shared/sync-backoff.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
@@ -234,7 +237,7 @@ export class SyncEngine {
   /** Puts an empty canvas into the cloud at once, for an agent that is to start on it. */
   async publishRemoteStartCanvas(canvasId: string): Promise<void> {
     const session = await this.#connection.openSession();
-    if (!session) throw new Error("Sign in to Mossferry");
+    if (!session) throw createError(syncFailures.signInToSync);
     const { client, repo, userId } = session;
     await repo.prepareSyncForUser(userId);
     const row = await repo.getRemoteStartCanvas(userId, canvasId);
@@ -242,7 +245,8 @@ export class SyncEngine {
     const insertion = client.from("canvases").insert({ ...row, user_id: userId });
     const { status, error } = await insertion.abortSignal(timeoutSignal(10_000));
     const isInCloud = status === 201 || error?.code === "23505";
-    if (!isInCloud) throw new Error(`Sync new canvas failed: ${error?.message ?? "Invalid answer"}`);
+    if (!isInCloud)
+      throw new Error(`Sync new canvas failed: ${error?.message ?? failureText(syncFailures.answerInvalid)}`);
     await requireCurrent(session);
   }
 
@@ -339,7 +343,7 @@ export class SyncEngine {
 
   async #reportIncident(owner: string, device: string, report: SyncIncidentReport): Promise<void> {
     const session = await this.#connection.openSession(owner);
-    if (!session) throw new Error("Account changed");
+    if (!session) throw createError(accountFailures.accountChanged);
     const request = session.client.rpc("report_sync_incident", {
       p_owner: owner,
       p_device: device,

@@ -1,3 +1,4 @@
+import { unknownSyncError } from "#engine/language/sync-messages.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 
 /** What a failed sync tells its reader. The response is given when one came. */
@@ -11,8 +12,6 @@ export const formatSyncError = (
   const code = networkErrorCode(error) || (["string", "number"].includes(typeof error.code) && error.code);
   return [status, code && `[${code}]`, [...new Set(texts)].join("\n")].filter(Boolean).join(" ") || unknownSyncError;
 };
-
-const unknownSyncError = "未知同步错误 / Unknown sync error";
 
 const networkErrorCodes: ReadonlySet<unknown> = new Set([
   "UND_ERR_SOCKET",

@@ -1,3 +1,5 @@
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { BackendClient, BackendResult, Row } from "../http/backend-client.ts";
 import { requireSuccess, rowsOf } from "./backend-answers.ts";
@@ -31,7 +33,7 @@ export class SyncRevisions {
       return null;
     }
     requireSuccess(answer);
-    if (!isTableRevisions(answer.data)) throw new Error("Invalid sync revisions");
+    if (!isTableRevisions(answer.data)) throw createError(syncFailures.revisionsInvalid);
     return answer.data;
   }
 

@@ -1,6 +1,8 @@
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { CanvasView } from "#engine/shared/event-hub.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { type CloudMergeResult, looksDifferent } from "#engine/store/cloud/cloud-merge.ts";
 import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
@@ -72,7 +74,7 @@ export const runSync = async (run: SyncRun): Promise<PendingReason | "called off
 
   run.enter("check-secrets");
   if (pass.push.failure) throw pass.push.failure;
-  if (pass.push.blockedSecrets > 0) throw new Error("本机有 API Key 暂时无法从安全存储读取，其他记录已继续同步");
+  if (pass.push.blockedSecrets > 0) throw createError(syncFailures.keysUnreadable);
   run.enter("complete");
   if (pass.unresolvedNodes > 0) return "missing-records";
   if (missingFiles > 0) return "attachments";

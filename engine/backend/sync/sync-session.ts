@@ -1,3 +1,5 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import type { BackendClient } from "../http/backend-client.ts";
 
@@ -12,7 +14,7 @@ export interface SyncSession {
 
 /** Asked for after every wait, before anything is changed here or in the cloud. */
 export const requireCurrent = async (session: Pick<SyncSession, "isCurrent">): Promise<void> => {
-  if (!(await session.isCurrent())) throw new Error("Account changed");
+  if (!(await session.isCurrent())) throw createError(accountFailures.accountChanged);
 };
 
 /** The account that a workspace syncs for. */

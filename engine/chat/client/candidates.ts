@@ -1,4 +1,4 @@
-import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
+import { genericModelErrorMessage } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import { errorStatus } from "./model-errors.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
+import { genericModelErrorMessage } from "#engine/language/failures/turn-failures.ts";
 import { isThinkingRejection, mapModelError, saysToolsUnsupported } from "./model-errors.ts";
 
 const budget = "账号剩余额度不足或有请求正在结算。";

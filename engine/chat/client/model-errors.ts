@@ -1,4 +1,5 @@
-import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
+import { genericModelErrorMessage, turnFailures } from "#engine/language/failures/turn-failures.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 
 /** What the user is told: a fixed text that quotes nothing of the vendor, which may repeat keys and prompts. */
@@ -17,19 +18,19 @@ const proxyRefusals = [
   {
     status: 402,
     code: "ACCOUNT_RESERVATION_EXCEEDED",
-    message: "本次请求所需预留额度超过可用余额，或有请求正在结算。请缩短上下文、降低输出上限。",
+    message: failureText(turnFailures.reservationExceeded),
   },
-  { status: 402, code: "ACCOUNT_BUDGET_EXCEEDED", message: "账号剩余额度不足或有请求正在结算。" },
-  { status: 426, code: "", message: "当前版本不再受支持，请在设置中更新到最新版 Mossferry 后重试。" },
+  { status: 402, code: "ACCOUNT_BUDGET_EXCEEDED", message: failureText(turnFailures.budgetExceeded) },
+  { status: 426, code: "", message: failureText(turnFailures.versionOutdated) },
   {
     status: 400,
     code: "HOSTED_TOOLS_UNAVAILABLE",
-    message: "内置模型暂不支持此额外收费工具，请关闭该工具后重试。",
+    message: failureText(turnFailures.paidToolRefused),
   },
   {
     status: 400,
     code: "UNMETERED_OPTION",
-    message: "当前请求包含暂不支持计费的选项，请关闭联网搜索或高级请求选项后重试。",
+    message: failureText(turnFailures.unmeteredOption),
   },
 ] as const;
 

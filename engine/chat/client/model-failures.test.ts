@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
+import { genericModelErrorMessage } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { createModelClient } from "./model-client.ts";
 import { ask, builtIn, hear, network, own, setBudget } from "./testing/model-world.ts";

@@ -1,8 +1,10 @@
-import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
+import { genericModelErrorMessage } from "#engine/language/failures/turn-failures.ts";
 import { isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { withTimeout } from "#engine/shared/async.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { modelCandidates, tryCandidates } from "./candidates.ts";
 import { connectionFault } from "./connection-fault.ts";
 import { createProviderModel, NoWebSearchError } from "./library/provider-model.ts";
@@ -59,7 +61,7 @@ export const testProviderConnection = async (
       };
       return tryCandidates(modelCandidates(provider, modelId), attempt, { signal: abortSignal });
     }, longestTest);
-    return { ok: true, message: "连接成功" };
+    return { ok: true, message: failureText(providerFailures.connected) };
   } catch (error) {
     return { ok: false, message: genericModelErrorMessage, fault: connectionFault(error, provider.apiKey) };
   }

@@ -1,6 +1,8 @@
+import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import {
   ArkHttpError,
   ArkResponsesIncompleteError,
@@ -62,7 +64,7 @@ const answerFrom = async (attempt: Attempt): Promise<ModelTurnResult> => {
   return answerInOnePiece(attempt);
 };
 
-const noText = "模型没有返回文本";
+const noText = failureText(turnFailures.noText);
 
 /** Some built-in Ark models search by themselves while they answer. Null when this one did not. */
 const answerBySearching = async (turn: Turn, modelId = ""): Promise<ModelTurnResult | null> => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { pngFile } from "#engine/context/attachments/testing/sample-files.ts";
-import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
+import { genericModelErrorMessage } from "#engine/language/failures/turn-failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { createModelClient } from "../client/model-client.ts";

@@ -1,11 +1,14 @@
+import { turnFailures } from "#engine/language/failures/turn-failures.ts";
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import { isEffortLevel, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
 import type { ChatServices } from "./chat-services.ts";
 import type { SentMessage } from "./running-turn.ts";
 import type { ChatSendRequest } from "./send-request.ts";
 import type { ChatTurnTrace } from "./trace/chat-trace.ts";
 
-export const awaitingDeletionMessage = "该方框正在等待删除，请先撤销或完成删除";
+export const awaitingDeletionMessage = failureText(workspaceFailures.awaitingDeletion);
 
 /** Checks a message and puts its card on the canvas. A message that is refused leaves nothing behind. */
 export const createCard = async (
@@ -16,18 +19,18 @@ export const createCard = async (
 ): Promise<SentMessage> => {
   const { canvasId, parentId, providerId, reasoningEffort, codebaseIds = [] } = request;
   const { repo, codebases } = services;
-  if (reasoningEffort !== undefined && !isEffortLevel(reasoningEffort)) throw new Error("推理档位无效");
-  if (!request.content.trim() && !request.attachments?.length) throw new Error("消息内容和附件不能同时为空");
-  if (!request.model.trim()) throw new Error("请先选择模型");
+  if (reasoningEffort !== undefined && !isEffortLevel(reasoningEffort)) throw createError(turnFailures.effortInvalid);
+  if (!request.content.trim() && !request.attachments?.length) throw createError(turnFailures.nothingToSend);
+  if (!request.model.trim()) throw createError(turnFailures.modelMissing);
 
   trace.mark("provider_start");
   const provider = await repo.getProviderConfig(providerId, () => trace.mark("provider_queue_ready"));
   trace.mark("provider_config_ready");
-  if (!provider) throw new Error("所选 Provider 不存在或未启用，请先在设置中配置");
+  if (!provider) throw createError(turnFailures.providerUnavailable);
   await codebases?.validateWorkspaceIds(codebaseIds);
   if (parentId) {
     const parent = await repo.getNode(parentId);
-    if (parent?.canvasId !== canvasId) throw new Error("父节点不存在或不属于当前画布");
+    if (parent?.canvasId !== canvasId) throw createError(workspaceFailures.parentMissing);
     if (await isAwaitingDeletion(parentId)) throw new Error(awaitingDeletionMessage);
   }
   services.models.prepare(provider);

@@ -1,10 +1,11 @@
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
 import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
-import { genericModelErrorMessage } from "#engine/language/turn-failures.ts";
+import { genericModelErrorMessage, turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { untilAborted, withTimeout } from "#engine/shared/async.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { streamAwareFetch } from "../client/library/stream-aware-fetch.ts";
 import type { ModelTurnRequest, ModelTurnResult } from "../client/model-turn.ts";
 import type { ChatServices } from "./chat-services.ts";
@@ -67,7 +68,7 @@ export const runTurn = async (turn: RunningTurn, services: ChatServices): Promis
 
 /** For getting the account ready, which may need the network. */
 const withLoginTimeout = <Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> =>
-  withTimeout(() => untilAborted(work, signal), 30_000, "登录连接准备超时，请检查网络后重试");
+  withTimeout(() => untilAborted(work, signal), 30_000, failureText(turnFailures.accountTimeout));
 
 interface CanvasCodebase {
   readonly context: string;
@@ -121,7 +122,7 @@ const askModel = async (
   throw new Error(thinkingEnabled && reasoning.isBlank ? noThinkingMessage : genericModelErrorMessage);
 };
 
-const noThinkingMessage = "当前设备或网络无法读取深度思考流，请关闭深度思考后重试";
+const noThinkingMessage = failureText(turnFailures.noReasoning);
 
 /** What the model says of an answer beside its text. */
 type AnswerNotes = Pick<ModelTurnResult, "usage" | "sources">;
@@ -132,7 +133,7 @@ const streamAnswer = async (
   models: ChatServices["models"],
   request: ModelTurnRequest,
 ): Promise<AnswerNotes | Error> => {
-  let outcome: AnswerNotes | Error = new Error("模型连接在返回结果前意外结束");
+  let outcome: AnswerNotes | Error = createError(turnFailures.endedEarly);
   const stream = models.streamModelTurn({
     ...request,
     callbacks: {

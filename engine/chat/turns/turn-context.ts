@@ -1,6 +1,8 @@
 import { maxAttachmentTotalBytes } from "#engine/context/attachments/attachment-limits.ts";
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
+import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
+import { createError } from "#engine/shared/failures.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { AncestorTurn } from "#engine/store/repository/card-subtrees.ts";
 import type { ChatMessage } from "../client/model-turn.ts";
@@ -41,7 +43,7 @@ export const gatherTurnMessages = async (
     newUserAttachments: card.attachments.map(attachmentCostStub),
   });
   const cardBytes = totalAttachmentBytes(card.attachments);
-  if (cardBytes > maxAttachmentTotalBytes) throw new Error("本次附件合计超过移动端 16MB 限制");
+  if (cardBytes > maxAttachmentTotalBytes) throw createError(attachmentFailures.messageTooLarge);
   const newUserAttachments = await load(card.attachments);
   const turns = await loadWithin(attachmentMemoryBudget - cardBytes, earlierTurns.slice(droppedTurns), load);
 

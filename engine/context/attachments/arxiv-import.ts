@@ -1,6 +1,8 @@
+import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { withTimeout } from "#engine/shared/async.ts";
 import { arxivHost } from "#engine/shared/build-settings.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import { sniffAttachmentType } from "#engine/store/records/attachment-content.ts";
@@ -44,14 +46,14 @@ export const downloadArxivPdf = async (
     return { ...reference, data };
   } catch (error) {
     const isTimeout = error instanceof Error && error.name === "TimeoutError";
-    throw isTimeout ? new Error("下载 arXiv 论文超时，请检查网络后重试") : error;
+    throw isTimeout ? createError(attachmentFailures.arxivTimeout) : error;
   }
 };
 
 /** Takes a number, old or new, or the address of a paper's page or PDF. */
 export const parseArxivReference = (text: unknown): ArxivReference => {
-  if (typeof text !== "string" || !text.trim()) throw new Error("请输入 arXiv 编号或论文链接");
-  if (text.length > 2_048) throw new Error("arXiv 链接过长");
+  if (typeof text !== "string" || !text.trim()) throw createError(attachmentFailures.arxivMissing);
+  if (text.length > 2_048) throw createError(attachmentFailures.arxivLinkTooLong);
   const trimmed = text.trim();
   const id = normalizeArxivId(/^https?:\/\//i.test(trimmed) ? idFromLink(trimmed) : trimmed);
   return { id, pdfUrl: `https://${arxivHost}/pdf/${id}`, fileName: `arxiv-${id.replaceAll("/", "-")}.pdf` };
@@ -61,18 +63,18 @@ export const normalizeArxivId = (text: string): string => {
   const id = text.replace(/^arxiv:\s*/i, "").trim();
   if (/^\d{4}\.\d{4,5}(?:v[1-9]\d*)?$/i.test(id)) return id.toLowerCase();
   if (/^[a-z][a-z\d.-]*\/\d{7}(?:v[1-9]\d*)?$/i.test(id)) return id;
-  throw new Error("arXiv 编号格式无效");
+  throw createError(attachmentFailures.arxivIdInvalid);
 };
 
 const idFromLink = (link: string): string => {
   const url = parseUrl(link);
-  if (!url) throw new Error("arXiv 链接格式无效");
+  if (!url) throw createError(attachmentFailures.arxivLinkInvalid);
   const isArxiv = [arxivHost, `www.${arxivHost}`].includes(url.hostname);
   if (url.protocol !== "https:" || !isArxiv || url.username || url.password || url.port || url.search || url.hash) {
-    throw new Error(`只支持不含参数的 ${arxivHost} HTTPS 论文链接`);
+    throw createError(attachmentFailures.arxivOtherSite, { site: arxivHost });
   }
   const [, id] = /^\/(?:abs|pdf)\/(.+?)\/?$/i.exec(decodePath(url.pathname)) ?? [];
-  if (!id) throw new Error("只支持 arXiv 的摘要页或 PDF 链接");
+  if (!id) throw createError(attachmentFailures.arxivOtherPage);
   return id.replace(/\.pdf$/i, "");
 };
 
@@ -80,19 +82,19 @@ const decodePath = (path: string): string => {
   try {
     return decodeURIComponent(path);
   } catch {
-    throw new Error("arXiv 链接路径无效");
+    throw createError(attachmentFailures.arxivPathInvalid);
   }
 };
 
 const fetchPdf = async (reference: ArxivReference, http: ArxivHttp, signal: AbortSignal): Promise<Uint8Array> => {
   const response = await http.fetch(reference.pdfUrl, { headers: { Accept: "application/pdf" }, signal });
   try {
-    if (!response.ok) throw new Error(`下载 arXiv 论文失败（HTTP ${response.status}）`);
+    if (!response.ok) throw createError(attachmentFailures.arxivRefused, response);
     if (!isSameArxivPaper(finalAddress(response, http), reference)) {
-      throw new Error("arXiv 下载被重定向到非官方或不同论文地址");
+      throw createError(attachmentFailures.arxivRedirected);
     }
     const bytes = await readPdfBytes(response);
-    if (sniffAttachmentType(bytes)?.kind !== "pdf") throw new Error("arXiv 返回的内容不是有效 PDF");
+    if (sniffAttachmentType(bytes)?.kind !== "pdf") throw createError(attachmentFailures.arxivNoPdf);
     return bytes;
   } catch (error) {
     // Whatever is still on its way is no longer wanted.
@@ -140,5 +142,5 @@ const readPdfBytes = async (response: Response): Promise<Uint8Array> => {
 };
 
 const requirePdfSize = (size: number): void => {
-  if (size > maxAttachmentTotalBytes) throw new Error("arXiv PDF 超过 16MB 限制");
+  if (size > maxAttachmentTotalBytes) throw createError(attachmentFailures.arxivTooLarge);
 };

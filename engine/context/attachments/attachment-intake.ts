@@ -1,12 +1,14 @@
+import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
 import type { Platform } from "#engine/platform/platform.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
+import { type Failure, failureText } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { plainObject } from "#engine/store/records/json-values.ts";
 import { type MemoryAttachment, memoryFileAttachment } from "./agent-attachments.ts";
 import { maxAttachmentBytes, maxAttachments, maxAttachmentTotalBytes } from "./attachment-limits.ts";
 import type { PickedAttachment } from "./attachment-store.ts";
 import { openFilePicker, type PickerKind, pickerKinds } from "./file-picker.ts";
-import { sanitizeAttachmentName, validateAttachmentBytes, withExtension } from "./picked-file-checks.ts";
+import { fileError, sanitizeAttachmentName, validateAttachmentBytes, withExtension } from "./picked-file-checks.ts";
 
 /** What became of files that were offered for a message: those that can be added, and why the others cannot. */
 export interface AttachmentIntake {
@@ -20,8 +22,8 @@ export const runAttachmentPicker = async (
   kind: PickerKind,
   forAgent = false,
 ): Promise<AttachmentIntake> => {
-  if (!pickerKinds.includes(kind)) return refusal("附件类型无效");
-  if (kind === "video" && !forAgent) return refusal("当前对话不支持视频附件");
+  if (!pickerKinds.includes(kind)) return refusal(failureText(attachmentFailures.kindInvalid));
+  if (kind === "video" && !forAgent) return refusal(failureText(attachmentFailures.noVideos));
   const files = await openFilePicker(pickers, kind, forAgent);
   return collectPickedFiles(files, requiredKind(kind, forAgent), forAgent && kind === "image");
 };
@@ -49,9 +51,7 @@ export const collectPickedFiles = (
       if (isVideo || required === "file") return plainFile(label, data);
       const picked = pickedAttachment(label, data);
       if (required && picked.kind !== required) {
-        throw new Error(
-          `${picked.name}:${required === "image" ? "请选择 PNG、JPEG、WebP 或 GIF 图片" : "请选择 PDF 文件"}`,
-        );
+        throw fileError(picked.name, required === "image" ? attachmentFailures.noImage : attachmentFailures.noPdf);
       }
       return picked;
     };
@@ -62,14 +62,14 @@ export const collectPickedFiles = (
 
 /** Checks files that were dropped on the window. */
 export const prepareDroppedFiles = async (dropped: unknown): Promise<AttachmentIntake> => {
-  if (!Array.isArray(dropped)) return refusal("拖入文件数据无效");
+  if (!Array.isArray(dropped)) return refusal(failureText(attachmentFailures.droppedInvalid));
   const offers = dropped.map((item: unknown, index): Offer => {
     const { name, data } = plainObject(item);
     const label = labelOf(name, `附件 ${index + 1}`);
     return {
       label,
       size: sizeOf(data),
-      read: () => pickedAttachment(label, requireBytes(data, `${label}:文件数据无效`)),
+      read: () => pickedAttachment(label, requireBytes(data, label, attachmentFailures.fileDataInvalid)),
     };
   });
   return takeOffers(offers, maxAttachmentTotalBytes, tooManyFiles);
@@ -84,17 +84,21 @@ export const prepareClipboardImages = (pasted: unknown): Promise<AttachmentIntak
       .toLowerCase()
       .replace(/^image\/jpg$/, "image/jpeg");
     const read = (): PickedAttachment => {
-      const picked = pickedAttachment(label, requireBytes(data, `${label}:图片数据无效`));
-      if (picked.kind !== "image") throw new Error(`${label}:剪贴板内容不是图片`);
-      if (declared && declared !== picked.mediaType) throw new Error(`${label}:图片类型与实际内容不一致`);
+      const picked = pickedAttachment(label, requireBytes(data, label, attachmentFailures.imageDataInvalid));
+      if (picked.kind !== "image") throw fileError(label, attachmentFailures.clipboardNoImage);
+      if (declared && declared !== picked.mediaType) throw fileError(label, attachmentFailures.typeDiffers);
       return picked;
     };
     return { label, size: sizeOf(data), read };
   });
-  return takeOffers(offers, maxAttachmentTotalBytes, `一次最多添加 ${maxAttachments} 张图片`);
+  return takeOffers(
+    offers,
+    maxAttachmentTotalBytes,
+    failureText(attachmentFailures.tooManyImages, { count: maxAttachments }),
+  );
 };
 
-const tooManyFiles = `一次最多添加 ${maxAttachments} 个附件`;
+const tooManyFiles = failureText(attachmentFailures.tooManyFiles, { count: maxAttachments });
 
 /** A file that was offered, not yet read. */
 interface Offer {
@@ -110,7 +114,8 @@ const takeOffers = async (offers: readonly Offer[], limit: number, tooMany: stri
   let total = 0;
   for (const { label, size, read } of offers.slice(0, maxAttachments)) {
     try {
-      if (total + size > limit) throw new Error(`${label}:附件合计超过 ${limit / mebibyte}MB`);
+      if (total + size > limit)
+        throw fileError(label, attachmentFailures.togetherTooLarge, { megabytes: limit / mebibyte });
       const file = await read();
       total += file.size;
       files.push(file);
@@ -129,8 +134,8 @@ const labelOf = (name: unknown, fallback: string): string =>
 const sizeOf = (data: unknown): number => (data instanceof Uint8Array ? data.length : 0);
 
 /** A copy, since the caller may use its buffer again. */
-const requireBytes = (data: unknown, problem: string): Uint8Array => {
-  if (!(data instanceof Uint8Array)) throw new Error(problem);
+const requireBytes = (data: unknown, label: string, problem: Failure): Uint8Array => {
+  if (!(data instanceof Uint8Array)) throw fileError(label, problem);
   return new Uint8Array(data);
 };
 

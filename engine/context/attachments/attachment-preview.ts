@@ -1,3 +1,5 @@
+import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { maxImagePixels } from "./attachment-limits.ts";
 import { type ImageSize, readImageSize } from "./image-size.ts";
 
@@ -6,8 +8,8 @@ const longestSide = 1_600;
 /** A small copy of an image for the interface. Some web views answer another image type than WebP. */
 export const renderPreviewWebp = async (bytes: Uint8Array, mediaType: string): Promise<Blob> => {
   const size = readImageSize(bytes, mediaType);
-  if (!size?.width || !size.height) throw new Error("无法读取图片尺寸");
-  if (size.width * size.height > maxImagePixels) throw new Error("图片超过移动端预览像素限制");
+  if (!size?.width || !size.height) throw createError(attachmentFailures.previewSizeUnknown);
+  if (size.width * size.height > maxImagePixels) throw createError(attachmentFailures.previewTooLarge);
   const file = new Blob([new Uint8Array(bytes)], { type: mediaType });
   const image = await decodeImage(file, fitted(size).width);
   try {
@@ -41,7 +43,7 @@ const loadImage = async (file: Blob): Promise<DecodedImage> => {
   try {
     await new Promise((loaded, failed) => {
       image.onload = loaded;
-      image.onerror = () => failed(new Error("无法解码图片预览"));
+      image.onerror = () => failed(createError(attachmentFailures.previewNotDecoded));
       image.src = url;
     });
   } catch (error) {
@@ -55,11 +57,11 @@ const drawPreview = async (image: DecodedImage): Promise<Blob> => {
   const { width, height } = fitted(image);
   const surface = Object.assign(document.createElement("canvas"), { width, height });
   const context = surface.getContext("2d");
-  if (!context) throw new Error("无法创建图片预览");
+  if (!context) throw createError(attachmentFailures.previewNotDrawn);
   context.imageSmoothingQuality = "high";
   context.drawImage(image.source, 0, 0, width, height);
   const preview = await new Promise<Blob | null>((done) => surface.toBlob(done, "image/webp", 0.82));
-  if (!preview) throw new Error("无法编码图片预览");
+  if (!preview) throw createError(attachmentFailures.previewNotEncoded);
   return preview;
 };
 

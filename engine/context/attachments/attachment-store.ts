@@ -1,6 +1,9 @@
+import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
 import { pickText } from "#engine/language/language-store.ts";
 import { ObjectDatabase, requestToPromise } from "#engine/platform/object-database.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
+import { mebibyte } from "#engine/shared/bytes.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
 import { isAttachmentIntact } from "#engine/store/records/attachment-content.ts";
 import {
@@ -11,7 +14,7 @@ import {
 } from "#engine/store/records/attachment-record.ts";
 import { maxAttachments, maxAttachmentTotalBytes } from "./attachment-limits.ts";
 import { renderPreviewWebp } from "./attachment-preview.ts";
-import { sanitizeAttachmentName, validateAttachmentBytes, withExtension } from "./picked-file-checks.ts";
+import { fileError, sanitizeAttachmentName, validateAttachmentBytes, withExtension } from "./picked-file-checks.ts";
 
 /** A file that the user chose for a message and that lies in memory until the message is sent. */
 export interface PickedAttachment extends AttachmentMeta {
@@ -41,7 +44,7 @@ export class AttachmentStore {
     upgrade: (database) => {
       if (!database.objectStoreNames.contains(storeName)) database.createObjectStore(storeName);
     },
-    openFailure: "无法打开附件存储",
+    openFailure: failureText(attachmentFailures.storageNotOpened),
     persistent: true,
   });
   readonly #previews = createSerialQueue();
@@ -65,7 +68,7 @@ export class AttachmentStore {
       await this.#run("readwrite", (files) => files.add(copy, file));
     } catch (error) {
       const name = error instanceof Error && error.name;
-      if (name === "ConstraintError") throw new Error("附件 ID 冲突，请移除后重新添加");
+      if (name === "ConstraintError") throw createError(attachmentFailures.idTaken);
       // Browsers give it no message of its own.
       if (name === "QuotaExceededError")
         throw new Error(pickText("存储空间不足，附件未保存", "Out of space: the attachment was not stored"));
@@ -87,14 +90,15 @@ export class AttachmentStore {
 
   /** Stores the files of a message and gives their records: all of them, or none. */
   async storePicked(picked: readonly PickedAttachment[]): Promise<readonly StoredAttachment[]> {
-    if (picked.length > maxAttachments) throw new Error(`一次最多添加 ${maxAttachments} 个附件`);
+    if (picked.length > maxAttachments) throw createError(attachmentFailures.tooManyFiles, { count: maxAttachments });
     const total = picked.reduce((sum, { size }) => sum + size, 0);
-    if (!Number.isSafeInteger(total) || total > maxAttachmentTotalBytes) throw new Error("附件合计超过 16MB");
+    if (!Number.isSafeInteger(total) || total > maxAttachmentTotalBytes)
+      throw createError(attachmentFailures.togetherTooLarge, { megabytes: maxAttachmentTotalBytes / mebibyte });
     const stored = new Map<string, StoredAttachment>();
     try {
       for (const file of picked) {
         const id = file.id.toLowerCase();
-        if (!isUuid(id) || stored.has(id)) throw new Error("附件标识无效，请移除后重新添加");
+        if (!isUuid(id) || stored.has(id)) throw createError(attachmentFailures.idInvalid);
         const record = recordOf(file);
         await this.writeNew(record.file, file.data);
         stored.set(id, record);
@@ -109,14 +113,14 @@ export class AttachmentStore {
   /** The bytes of a card's attachment, fetched from elsewhere if need be. A failure is meant for the user. */
   async readAvailable(attachment: AttachmentMeta): Promise<Uint8Array> {
     const record = checkAttachmentRecord(attachment);
-    if (!record) throw new Error(`附件“${attachment.name}”不受移动端支持，请在原设备处理后重试`);
+    if (!record) throw createError(attachmentFailures.unsupportedHere, attachment);
     let bytes = await this.read(record);
     if (!isAttachmentIntact(record, bytes) && this.#recoverMissing) {
       await this.#recoverMissing(record);
       bytes = await this.read(record);
     }
-    if (!bytes) throw new Error(`附件“${record.name}”尚未同步到此设备，请联网同步后重试`);
-    if (!isAttachmentIntact(record, bytes)) throw new Error(`附件“${record.name}”已损坏，请重新添加`);
+    if (!bytes) throw createError(attachmentFailures.notSynced, record);
+    if (!isAttachmentIntact(record, bytes)) throw createError(attachmentFailures.damaged, record);
     return bytes;
   }
 
@@ -162,7 +166,7 @@ export class AttachmentStore {
 
   #run<Result>(mode: "readonly" | "readwrite", call: (files: IDBObjectStore) => IDBRequest<Result>): Promise<Result> {
     return this.#database.transaction(storeName, mode, (transaction) =>
-      requestToPromise(call(transaction.objectStore(storeName)), "附件数据库操作失败"),
+      requestToPromise(call(transaction.objectStore(storeName)), failureText(attachmentFailures.storageFailed)),
     );
   }
 }
@@ -170,16 +174,16 @@ export class AttachmentStore {
 const copyForStore = (file: string, bytes: Uint8Array): ArrayBuffer => {
   const [id, extension = ""] = file.split(".", 2);
   if (!isUuid(id) || !/^(?:png|jpg|webp|gif|pdf|txt)$/i.test(extension) || file !== `${id}.${extension}`) {
-    throw new Error("附件文件标识无效");
+    throw createError(attachmentFailures.fileNameInvalid);
   }
   return new Uint8Array(bytes).buffer;
 };
 
 const recordOf = ({ id, name, mediaType, kind, size, source, data }: PickedAttachment): StoredAttachment => {
-  if (source !== "memory" || !(data instanceof Uint8Array)) throw new Error(`${name}:移动端附件数据无效，请重新选择`);
+  if (source !== "memory" || !(data instanceof Uint8Array)) throw fileError(name, attachmentFailures.dataInvalid);
   const type = validateAttachmentBytes(data, name);
   if (type.kind !== kind || type.mediaType !== mediaType || size !== data.length) {
-    throw new Error(`${name}:附件信息与实际内容不一致，请重新选择`);
+    throw fileError(name, attachmentFailures.dataDiffers);
   }
   return {
     id,

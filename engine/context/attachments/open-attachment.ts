@@ -1,5 +1,7 @@
+import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
 import type { Platform, SavedFile } from "#engine/platform/platform.ts";
 import { encodeLargeBase64, mebibyte } from "#engine/shared/bytes.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { sanitizeAttachmentName } from "./picked-file-checks.ts";
 
 const maxOpenedBytes = 64 * mebibyte;
@@ -27,7 +29,7 @@ export const openAttachmentBytes = async (
   bytes: Uint8Array,
   open = true,
 ): Promise<SavedFile> => {
-  if (bytes.length > maxOpenedBytes) throw new Error("Attachment unavailable");
+  if (bytes.length > maxOpenedBytes) throw createError(attachmentFailures.notOpened);
   // The name may come from another device, and the phone makes a path of it.
   const fileName = sanitizeAttachmentName(name, "attachment");
   if (!files) {
@@ -36,7 +38,7 @@ export const openAttachmentBytes = async (
     return {};
   }
   const data = await encodeLargeBase64(bytes).catch((cause) => {
-    throw new Error("Could not read attachment", { cause });
+    throw new Error(failureText(attachmentFailures.notRead), { cause });
   });
   return files.openAttachment({ name: fileName, data, open });
 };

@@ -1,4 +1,7 @@
+import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
+import { type FailureValues, failureText } from "#engine/shared/failures.ts";
 import { type SniffedFileType, sniffAttachmentType } from "#engine/store/records/attachment-content.ts";
 import { maxAttachmentTotalBytes, maxImageBytes, maxImagePixels } from "./attachment-limits.ts";
 import { readImageSize } from "./image-size.ts";
@@ -11,14 +14,25 @@ export const validateAttachmentBytes = (bytes: Uint8Array, label: string): Sniff
   return type;
 };
 
+/** Among several files, what stands against one must name it. */
+export const fileError = <const Text extends string>(
+  name: string,
+  problem: readonly [text: Text, translation: string],
+  ...values: FailureValues<Text>
+): Error => new Error(`${name}:${failureText(problem, ...values)}`);
+
 const problemOf = (bytes: Uint8Array, type: SniffedFileType | null): string | null => {
-  if (bytes.length === 0) return "文件内容为空";
-  if (!type) return "仅支持 PNG、JPEG、WebP、GIF 图片或 PDF";
-  if (type.kind === "pdf") return bytes.length > maxAttachmentTotalBytes ? "PDF 超过 16MB" : null;
-  if (bytes.length > maxImageBytes) return "图片超过 8MB";
+  if (bytes.length === 0) return failureText(attachmentFailures.empty);
+  if (!type) return failureText(attachmentFailures.typeUnsupported);
+  if (type.kind === "pdf")
+    return bytes.length > maxAttachmentTotalBytes
+      ? failureText(attachmentFailures.pdfTooLarge, { megabytes: maxAttachmentTotalBytes / mebibyte })
+      : null;
+  if (bytes.length > maxImageBytes)
+    return failureText(attachmentFailures.imageTooLarge, { megabytes: maxImageBytes / mebibyte });
   const size = readImageSize(bytes, type.mediaType);
-  if (!size?.width || !size.height) return "图片内容损坏或无法读取尺寸";
-  return size.width * size.height > maxImagePixels ? "图片像素超过移动端 1600 万限制" : null;
+  if (!size?.width || !size.height) return failureText(attachmentFailures.imageDamaged);
+  return size.width * size.height > maxImagePixels ? failureText(attachmentFailures.tooManyPixels) : null;
 };
 
 /** A file's own name without folders and control characters. */

@@ -1,4 +1,6 @@
-export const requestDiscarded = "Account changed; previous workspace request discarded";
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
+export const requestDiscarded = failureText(workspaceFailures.requestDiscarded);
 
 /** Calls that change accounts themselves. Their results are for whoever is on screen afterwards. */
 const accountChanges: ReadonlySet<string> = new Set([
@@ -57,7 +59,7 @@ const guardMethod =
     const result = method(...values);
     if (!(result instanceof Promise) || changesAccount) return result;
     return result.then((value) => {
-      if (!isCurrent()) throw new Error("Account changed; previous workspace result discarded");
+      if (!isCurrent()) throw createError(workspaceFailures.resultDiscarded);
       return value;
     });
   };

@@ -1,9 +1,11 @@
 import type { AuthService } from "#engine/backend/session/auth-service.ts";
 import type { AuthResult } from "#engine/backend/session/browser-login.ts";
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { attemptAction } from "#engine/platform/diagnostics.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { prefixedError } from "#engine/shared/errors.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { sessionPageStorage } from "#engine/shared/page-storage.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
@@ -82,7 +84,7 @@ export class QueuedAccountOperations implements AccountOperations {
         sendWindowEvent("mossferry:accounts-changed");
         sync.resetStatus();
       } catch (error) {
-        const message = prefixedError(error, "退出账号时清理安全会话失败");
+        const message = prefixedError(error, failureText(accountFailures.signOutFailed));
         events.emit("authResult", this.#auth.recordAuthResult({ ok: false, message }));
         throw new Error(message);
       } finally {
@@ -118,7 +120,10 @@ export class QueuedAccountOperations implements AccountOperations {
         const login = await this.#auth.handleBrowserLoginCallback(url);
         if (login.ok && state) sessionPageStorage.setItem(completedLoginKey, state);
         return login;
-      }).catch((error) => ({ ok: false, message: prefixedError(error, "登录回调处理失败") }));
+      }).catch((error) => ({
+        ok: false,
+        message: prefixedError(error, failureText(accountFailures.loginCallbackFailed)),
+      }));
       // After a switch the interface starts anew, and finds what the sign-in recorded.
       if (shown !== this.#workspaces.shown) return;
       shown.services.events.emit("authResult", this.#auth.recordAuthResult(result));
@@ -140,7 +145,10 @@ export class QueuedAccountOperations implements AccountOperations {
     const { sync } = this.#workspaces.shown.services;
     await sync.pause();
     try {
-      const result = await change().catch((error) => ({ ok: false, message: prefixedError(error, "账号操作失败") }));
+      const result = await change().catch((error) => ({
+        ok: false,
+        message: prefixedError(error, failureText(accountFailures.accountOperationFailed)),
+      }));
       return result.ok ? ((await this.#settle("change")) ?? result) : result;
     } finally {
       sync.resume();
@@ -175,7 +183,10 @@ export class QueuedAccountOperations implements AccountOperations {
     } catch (error) {
       await this.#returnTo(previousUserId);
       // The interface has left the place that asked, and looks for results when it starts anew.
-      this.#auth.recordAuthResult({ ok: false, message: prefixedError(error, "账号操作失败") });
+      this.#auth.recordAuthResult({
+        ok: false,
+        message: prefixedError(error, failureText(accountFailures.accountOperationFailed)),
+      });
       throw error;
     } finally {
       sendWindowEvent("mossferry:workspace-ready");

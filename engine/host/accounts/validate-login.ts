@@ -5,12 +5,17 @@ import {
   clearRejectedSession,
   validateSessionBinding,
 } from "#engine/backend/session/session-binding.ts";
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { prefixedError } from "#engine/shared/errors.ts";
+import { failureText } from "#engine/shared/failures.ts";
 
 /** What is tried again later, by the moment and by what could not be reached. */
 const retryTexts = {
-  start: { session: "账号会话暂时无法恢复，已保留本机登录凭据", sync: "账号已恢复，但同步暂时无法启动" },
-  change: { session: "登录会话暂时无法复读，凭据已保留", sync: "本机数据账号绑定暂时无法完成，登录凭据已保留" },
+  start: {
+    session: failureText(accountFailures.sessionNotRestoredAtStart),
+    sync: failureText(accountFailures.syncNotStarted),
+  },
+  change: { session: failureText(accountFailures.sessionNotReread), sync: failureText(accountFailures.dataNotBound) },
 };
 
 /**
@@ -27,16 +32,19 @@ export const validateLogin = async (
     case "valid":
       return null;
     case "missing":
-      return { ok: false, message: "登录未建立有效会话，请重试" };
+      return { ok: false, message: failureText(accountFailures.loginWithoutSession) };
     case "retryable-error": {
-      const prefix = `${retryTexts[moment][binding.stage]}；稍后将自动重试`;
+      const prefix = `${retryTexts[moment][binding.stage]}；${failureText(accountFailures.willRetry)}`;
       return { ok: false, message: prefixedError(binding.error, prefix) };
     }
     case "rejected": {
-      const message = prefixedError(binding.error, "当前登录账号与本机数据不匹配，已取消登录");
+      const message = prefixedError(binding.error, failureText(accountFailures.accountMismatch));
       const cleared = await clearRejectedSession(binding, () => auth.signOut({ keepBlockedOnFailure: true }));
       if (cleared.status !== "failed") return { ok: false, message };
-      return { ok: false, message: prefixedError(cleared.error, `${message}；但登录凭据清理失败`) };
+      return {
+        ok: false,
+        message: prefixedError(cleared.error, `${message}；${failureText(accountFailures.credentialsNotCleared)}`),
+      };
     }
   }
 };

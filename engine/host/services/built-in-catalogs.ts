@@ -1,8 +1,10 @@
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
 import { arkVendorProviderIds, builtInProviderIds } from "#engine/models/built-in/provider-table.ts";
 import { fetchArkVendorModels, fetchBuiltInModels } from "#engine/models/catalog/model-listing.ts";
 import { buildManagedProvider, type ManagedProvider } from "#engine/models/providers/managed-providers.ts";
 import { attemptAction } from "#engine/platform/diagnostics.ts";
 import { timeoutSignal } from "#engine/shared/async.ts";
+import { createError } from "#engine/shared/failures.ts";
 import type { BundledModelLists } from "#engine/store/repository/model-cache-operations.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 
@@ -40,12 +42,12 @@ export class BuiltInCatalogs {
 
   /** Asks the vendor of one provider anew. A failure is meant for the user. */
   async refreshModels(providerId: string): Promise<ManagedProvider> {
-    if (!builtInProviderIds.includes(providerId)) throw new Error("只有客户端内置 Provider 支持自动获取模型");
+    if (!builtInProviderIds.includes(providerId)) throw createError(providerFailures.notListable);
     const token = await this.#accessToken();
     if (arkVendorProviderIds.includes(providerId)) {
       const found = await fetchArkVendorModels(token, timeoutSignal(listingLimitMs));
       await this.#keep(arkLists(found));
-      if (!found.has(providerId)) throw new Error("该模型分类当前没有可用模型");
+      if (!found.has(providerId)) throw createError(providerFailures.nothingOffered);
     } else {
       await this.#keep(await fetchList(providerId, token));
     }

@@ -1,7 +1,9 @@
 import type { AuthService } from "#engine/backend/session/auth-service.ts";
 import type { SyncAccount } from "#engine/backend/sync/sync-session.ts";
 import type { ChatTurnTrace } from "#engine/chat/turns/trace/chat-trace.ts";
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { requireValue } from "#engine/shared/async.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import type { AccountRecords } from "./account-records.ts";
 
 /** In whose name a workspace acts. */
@@ -28,7 +30,7 @@ export const createWorkspaceAccount = (auth: Auth, owner: AccountRecords["owner"
       trace?.mark("provider_owner_start");
       const id = await workspaceUserId();
       trace?.mark("provider_owner_ready");
-      const signedInId = requireValue(id, "使用内置模型前请先登录 Mossferry 账号");
+      const signedInId = requireValue(id, failureText(accountFailures.signInForBuiltInModels));
       trace?.mark("provider_token_start");
       const token = await auth.accountAccessToken(signedInId, (mark) => trace?.mark(mark));
       trace?.mark("provider_token_ready");

@@ -1,4 +1,6 @@
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
 import { backendBaseUrl, builtInProviderUuids as ids } from "#engine/shared/build-settings.ts";
+import { createError } from "#engine/shared/failures.ts";
 import type { ProviderType } from "../provider-config.ts";
 
 /** A provider that every account has besides its own. The backend's model proxy reaches the vendor and keeps the bill. */
@@ -158,13 +160,13 @@ export const modelProxyProviderById = (id: string): BuiltInProviderEntry | undef
 
 export const requireBuiltInProvider = (id: string): BuiltInProviderEntry => {
   const entry = findBuiltInProvider(id);
-  if (!entry) throw new Error("内置 Provider 配置不存在");
+  if (!entry) throw createError(providerFailures.builtInMissing);
   return entry;
 };
 
 export const doubaoProvider = (): BuiltInProviderEntry => {
   const entry = findBuiltInProvider(doubaoProviderId);
-  if (!entry) throw new Error("内置火山方舟配置不存在");
+  if (!entry) throw createError(providerFailures.arkMissing);
   return entry;
 };
 

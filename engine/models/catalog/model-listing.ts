@@ -1,3 +1,6 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
 import {
   arkVendorProviders,
@@ -30,8 +33,8 @@ export const fetchBuiltInModels = async (
   if (await fetchModelCatalog(entry, accessToken, signal)) return catalogModels(entry)?.map(({ id }) => id) ?? [];
   if (catalogOnlySlugs.has(entry.slug)) return [];
   const listing = await fetchListing(entry, accessToken, signal, {
-    refused: (status) => `获取 ${entry.name} 模型失败（HTTP ${status}）`,
-    invalid: `${entry.name} 模型接口返回格式无效`,
+    refused: (status) => failureText(providerFailures.listRefused, { provider: entry.name, status }),
+    invalid: failureText(providerFailures.listInvalid, { provider: entry.name }),
   });
   return modelsOfListing(entry, listing);
 };
@@ -50,15 +53,15 @@ export const fetchArkVendorModels = async (
     return new Map(arkVendorProviders.map((entry) => [entry.id, catalogModels(entry)?.map(({ id }) => id) ?? []]));
   }
   const listing = await fetchListing(route, accessToken, signal, {
-    refused: (status) => `获取内置模型失败（HTTP ${status}）`,
-    invalid: "内置模型接口返回格式无效",
+    refused: (status) => failureText(providerFailures.builtInListRefused, { status }),
+    invalid: failureText(providerFailures.builtInListInvalid),
   });
   const lists = arkVendorProviders.map((entry) => [entry.id, arkVendorModels(entry, listing)] as const);
   return new Map(lists.filter(([, ids]) => ids.length > 0));
 };
 
 const requireAccount = (accessToken: string): void => {
-  if (!accessToken.trim()) throw new Error("使用内置模型前请先登录 Mossferry 账号");
+  if (!accessToken.trim()) throw createError(accountFailures.signInForBuiltInModels);
 };
 
 /** The vendor's own list, as the proxy relays it. */

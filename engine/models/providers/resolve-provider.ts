@@ -1,4 +1,6 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { backendBaseUrl, directBackendUrl } from "#engine/shared/build-settings.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import { type BuiltInProviderEntry, findBuiltInProvider, isBuiltInProviderId } from "../built-in/provider-table.ts";
 import { catalogCandidates, catalogModels } from "../catalog/model-catalog.ts";
@@ -13,7 +15,7 @@ export const resolveBuiltInProvider = async (
 ): Promise<ResolvedProviderConfig> => {
   if (!isBuiltInProviderId(provider.id)) return provider;
   const apiKey = (await getAccessToken())?.trim();
-  if (!apiKey) throw new Error("使用内置模型前请先登录 Mossferry 账号");
+  if (!apiKey) throw createError(accountFailures.signInForBuiltInModels);
   const entry = findBuiltInProvider(provider.id);
   return {
     ...provider,

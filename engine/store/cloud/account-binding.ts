@@ -1,4 +1,6 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { SessionBindingRejectedError } from "#engine/shared/errors.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
 import { secretMatches } from "../keys/key-vault.ts";
@@ -17,12 +19,10 @@ export const bindToAccount = async (
   keys: KeyChanges,
   userId: string,
 ): Promise<WorkspaceState> => {
-  if (!userId.trim()) throw new SessionBindingRejectedError("登录账号标识无效");
+  if (!userId.trim()) throw new SessionBindingRejectedError(failureText(accountFailures.accountIdInvalid));
   if (state.boundUserId === userId) return state;
   if (state.boundUserId !== null && hasLocalData(state)) {
-    throw new SessionBindingRejectedError(
-      "本机数据已绑定另一个账号。为防止记录和 API Key 上传错账号，请使用原账号登录",
-    );
+    throw new SessionBindingRejectedError(failureText(accountFailures.boundToOtherAccount));
   }
   const draft = new WorkspaceDraft(state.boundUserId === null ? state : resetForNewAccount(state));
   for (const meta of draft.providerSecrets.list()) await takeOverKey(draft, keys, meta, userId);
@@ -76,7 +76,7 @@ const takeOverKey = async (
   meta: ProviderSecretMeta,
   userId: string,
 ): Promise<void> => {
-  if (meta.ownerUserId !== null) throw new SessionBindingRejectedError("本机 API Key 已绑定其他账号，不能重新归属");
+  if (meta.ownerUserId !== null) throw new SessionBindingRejectedError(failureText(accountFailures.keysOfOtherAccount));
   if (!meta.hasKey) {
     draft.providerSecrets.set({ ...meta, secretRef: null, ownerUserId: userId });
     return;
@@ -85,7 +85,7 @@ const takeOverKey = async (
   if (!secretRef) throw new SessionBindingRejectedError(keysNotReady);
   const provider = draft.providers.get(providerId);
   if (!provider || providerKeyScope(provider) !== meta.scope) {
-    throw new SessionBindingRejectedError("本机 API Key 与 Provider 端点不一致，请先重新填写或清除 Key");
+    throw new SessionBindingRejectedError(failureText(accountFailures.keyOfOtherEndpoint));
   }
   const key = await keys.read(providerId, secretRef).catch(() => {
     throw new Error(keysNotReady);
@@ -97,4 +97,4 @@ const takeOverKey = async (
   draft.providers.set({ ...provider, hasKey: true });
 };
 
-const keysNotReady = "本机 API Key 安全存储尚未就绪，请先重新填写或清除 Key";
+const keysNotReady = failureText(accountFailures.keysNotReady);

@@ -1,4 +1,6 @@
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { secretMatches } from "../keys/key-vault.ts";
 import { replaceProviderKey } from "../keys/provider-keys.ts";
 import { providerKeyScope } from "../records/provider-scope.ts";
@@ -12,14 +14,14 @@ export const mergeKeyRows = async (merge: CloudMerge, rows: readonly PulledRow[]
     const providerId = textOf(row.provider_id);
     if (isBuiltInProviderId(providerId)) continue;
     const updatedAt = timeOf(row.updated_at);
-    if (!providerId || updatedAt !== Number(row.updated_at)) throw new Error("云端 Provider Key 数据无效");
+    if (!providerId || updatedAt !== Number(row.updated_at)) throw createError(syncFailures.keyRowInvalid);
     const provider = merge.draft.providers.get(providerId);
     if (!provider) continue;
     if (row.scope !== providerKeyScope(provider)) {
       await offerOwnKey(merge, provider, updatedAt);
       continue;
     }
-    if (row.api_key !== null && typeof row.api_key !== "string") throw new Error("云端 Provider Key 格式无效");
+    if (row.api_key !== null && typeof row.api_key !== "string") throw createError(syncFailures.keyFormatInvalid);
     await mergeKey(merge, provider, row.api_key || null, updatedAt);
   }
 };

@@ -1,3 +1,6 @@
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
+import { failedSyncStep } from "#engine/language/sync-messages.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { deletionTime, effectiveDeletion, tombstoneLocally } from "./cloud-merge-deletions.ts";
 import { acceptRemoteRow } from "./cloud-merge-rows.ts";
 import type { CloudMerge } from "./merge-state.ts";
@@ -26,7 +29,7 @@ const pathToSettle = (merge: CloudMerge, pending: ReadonlyMap<string, PulledRow>
   const path = new Set<PulledRow>();
   let row = pending.get(id);
   while (row) {
-    if (path.has(row)) throw new Error("拉取 nodes 失败：远端节点的父子关系存在循环");
+    if (path.has(row)) throw new Error(`${failedSyncStep("拉取", "nodes")}：${failureText(syncFailures.parentCycle)}`);
     path.add(row);
     // A deleted card needs no parent.
     row = ownDeletion(merge, row) === null ? pending.get(textOf(row.parent_id)) : undefined;

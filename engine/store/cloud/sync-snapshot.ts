@@ -1,3 +1,6 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { type KeyReader, readProviderSecretStrictly } from "../keys/provider-keys.ts";
 import { isBuiltInProviderRow, keyOf, latestTimes } from "../records/mutation-log.ts";
@@ -83,14 +86,15 @@ export const markProviderSecretSeeded = (
 
 /** The row of an empty canvas that an agent elsewhere is about to start on. */
 export const getRemoteStartCanvas = (state: WorkspaceState, userId: string, canvasId: string): CanvasRow => {
-  if (state.boundUserId !== userId) throw new Error("Account changed");
+  if (state.boundUserId !== userId) throw createError(accountFailures.accountChanged);
   const row = toCloudRow(new WorkspaceDraft(state), "canvases", canvasId);
-  if (!row || state.nodes.some((node) => node.canvasId === canvasId)) throw new Error("Select an empty canvas");
+  if (!row || state.nodes.some((node) => node.canvasId === canvasId))
+    throw createError(workspaceFailures.canvasNotEmpty);
   return row;
 };
 
 export const requireBinding = (state: WorkspaceState, userId: string): void => {
-  if (state.boundUserId !== userId) throw new Error("同步账号与本机数据绑定不一致");
+  if (state.boundUserId !== userId) throw createError(accountFailures.syncedAsOtherAccount);
 };
 
 const pendingKeyRow = async (

@@ -1,3 +1,5 @@
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { providerKeyScope } from "../records/provider-scope.ts";
 import type { Provider, ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
 import type { KeyChanges } from "./key-changes.ts";
@@ -21,10 +23,10 @@ export const readProviderSecretStrictly = async (
 ): Promise<ProviderKey | undefined> => {
   const meta = state.providerSecrets.find(({ providerId }) => providerId === provider.id);
   if (!meta?.hasKey || meta.scope !== providerKeyScope(provider)) return undefined;
-  if (meta.ownerUserId !== state.boundUserId) throw new Error("本机 API Key 的账号归属与数据库绑定不一致");
+  if (meta.ownerUserId !== state.boundUserId) throw createError(providerFailures.keysOwnerDiffers);
   // The vault's own failure may tell of its content: it goes no further.
   const key = meta.secretRef ? await vault.read(provider.id, meta.secretRef).catch(() => undefined) : undefined;
-  if (!key || !secretMatches(key, meta, state.boundUserId)) throw new Error("本机 API Key 安全存储尚未就绪");
+  if (!key || !secretMatches(key, meta, state.boundUserId)) throw createError(providerFailures.keyNotReady);
   return key;
 };
 

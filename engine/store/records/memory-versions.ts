@@ -1,3 +1,5 @@
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import type { PlainObject } from "#engine/shared/plain-data.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import { parseJson, plainObject } from "./json-values.ts";
@@ -95,7 +97,7 @@ export const memoriesJsonForScope = (rows: readonly Memory[], scope: MemoryScope
 /** The summary to store: the given one, else the content itself when it is short enough. */
 export const validateMemorySummary = (content: string, summary: string | undefined): string => {
   const text = (summary ?? content).trim();
-  if (!text || text.length > maxSummary) throw new Error("Provide a nonempty memory summary of at most 300 characters");
+  if (!text || text.length > maxSummary) throw createError(workspaceFailures.memorySummaryInvalid);
   return text;
 };
 

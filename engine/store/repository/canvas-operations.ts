@@ -1,4 +1,6 @@
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import type { CanvasView } from "#engine/shared/event-hub.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { addTombstones, type Change, enqueueOutbox } from "../records/mutation-log.ts";
 import { toCanvasView } from "../records/record-views.ts";
@@ -97,7 +99,7 @@ export const clearLayout = (state: WorkspaceState, at: number, canvasId: string)
 
 export const requireCanvas = (state: WorkspaceState, canvasId: string): Canvas => {
   const canvas = findCanvas(state, canvasId);
-  if (!canvas) throw new Error("画布不存在或已被删除");
+  if (!canvas) throw createError(workspaceFailures.canvasMissing);
   return canvas;
 };
 

@@ -1,5 +1,7 @@
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import type { AttachmentIssue, SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { type CardAttachment, parseAttachmentList, parseAttachmentRecord } from "../records/attachment-record.ts";
 import { type Change, enqueueOutbox } from "../records/mutation-log.ts";
@@ -27,7 +29,7 @@ export const createNode = (state: WorkspaceState, at: number, input: NewCard): C
   requireCanvas(state, input.canvasId);
   const parentId = input.parentId || null;
   if (parentId && findNode(state, parentId)?.canvasId !== input.canvasId) {
-    throw new Error("父节点不存在或不属于当前画布");
+    throw createError(workspaceFailures.parentMissing);
   }
   const { canvasId, userMessage, model, providerId, status = "streaming", thinkingEnabled = false } = input;
   const node = withStorableTexts<Node>({
@@ -60,7 +62,7 @@ export const updateManualNodeContent = (
   userMessage: string,
 ): Change<NodeView> => {
   const node = requireNode(state, nodeId);
-  if (node.model || node.providerId) throw new Error("只能直接编辑手动方框");
+  if (node.model || node.providerId) throw createError(workspaceFailures.notWrittenByHand);
   const changed = changeNode(state, at, node, { userMessage });
   return { ...changed, state: touchCanvas(changed.state, at, node.canvasId) };
 };
@@ -236,7 +238,7 @@ const findNode = ({ nodes }: WorkspaceState, nodeId: string): Node | undefined =
 
 const requireNode = (state: WorkspaceState, nodeId: string): Node => {
   const node = findNode(state, nodeId);
-  if (!node) throw new Error("方框不存在或已被删除");
+  if (!node) throw createError(workspaceFailures.cardMissing);
   return node;
 };
 

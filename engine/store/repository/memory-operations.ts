@@ -1,4 +1,6 @@
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import {
   latestMemories,
@@ -52,7 +54,7 @@ export const addMemory = (
   requireCanvas(state, canvasId);
   const content = requireContent(text);
   if (sourceNodeId && !state.nodes.some((node) => node.id === sourceNodeId && node.canvasId === canvasId)) {
-    throw new Error("记忆来源方框不存在");
+    throw createError(workspaceFailures.memorySourceMissing);
   }
   const meta: MemoryBranchMeta = {
     format: 2,
@@ -127,7 +129,7 @@ export const reviseMemory = (
   { text, deleted = false, canvasId, summary }: MemoryRevision,
 ): Change<void> => {
   const revised = latestMemories(state.memories).find(({ id }) => id === memoryId);
-  if (!revised) throw new Error("记忆版本已变化，请刷新");
+  if (!revised) throw createError(workspaceFailures.memoryChanged);
   const content = deleted ? "" : requireContent(text);
   const scope = memoryScope(revised);
   const project = parseMemoryMeta(revised.branchJson)?.project;
@@ -161,7 +163,7 @@ const memoryContent = (text: string): string => clipUnits(text.trim(), memoryTex
 
 const requireContent = (text: string): string => {
   const content = memoryContent(text);
-  if (!content) throw new Error("记忆内容不能为空");
+  if (!content) throw createError(workspaceFailures.memoryEmpty);
   return content;
 };
 

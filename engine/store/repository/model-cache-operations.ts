@@ -1,6 +1,8 @@
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
 import { builtInProviders, findBuiltInProvider } from "#engine/models/built-in/provider-table.ts";
 import { type BundledModelCacheEntry, sanitizeBundledModelCache } from "#engine/models/catalog/model-cache.ts";
 import { adoptCachedCatalog, cachedCatalog } from "#engine/models/catalog/model-catalog.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { sameBaseUrl } from "../records/provider-scope.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 
@@ -38,6 +40,6 @@ const buildCatalogCacheEntry = (
 ): BundledModelCacheEntry => {
   const catalog = cachedCatalog(baseUrl)?.catalog;
   const { entry } = sanitizeBundledModelCache({ entry: { baseUrl, models, fetchedAt, ...(catalog && { catalog }) } });
-  if (!entry) throw new Error("内置模型缓存数据无效");
+  if (!entry) throw createError(providerFailures.modelCacheInvalid);
   return entry;
 };

@@ -1,6 +1,8 @@
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
 import { findBuiltInProvider, isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import type { ProviderConfig, ProviderType } from "#engine/models/provider-config.ts";
 import { builtInProviderConfig } from "#engine/models/providers/managed-providers.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
 import { type KeyReader, readProviderSecret, replaceProviderKey } from "../keys/provider-keys.ts";
@@ -65,9 +67,9 @@ export const saveProvider = async (
   keys: KeyChanges,
   request: ProviderSaveRequest,
 ): Promise<Change<ProviderView>> => {
-  if (request.id && isBuiltInProviderId(request.id)) throw new Error("客户端内置 Provider 不能编辑");
+  if (request.id && isBuiltInProviderId(request.id)) throw createError(providerFailures.builtInNotEditable);
   const stored = state.providers.find(({ id }) => id === request.id);
-  if (request.id && !stored) throw new Error("Provider 不存在或已被删除");
+  if (request.id && !stored) throw createError(providerFailures.missing);
   const id = stored?.id ?? newId();
   const baseUrl = storableText(request.baseUrl ?? "").trim() || null;
   const scope = providerEndpointIdentity(request.type, baseUrl);
@@ -107,7 +109,7 @@ export const deleteProvider = (
   keys: KeyChanges,
   providerId: string,
 ): Change<void> => {
-  if (isBuiltInProviderId(providerId)) throw new Error("客户端内置 Provider 不能删除");
+  if (isBuiltInProviderId(providerId)) throw createError(providerFailures.builtInNotDeletable);
   const meta = state.providerSecrets.find((secret) => secret.providerId === providerId);
   // The second has to list the vault first, and may fail where the first does not.
   keys.supersede(providerId, meta?.secretRef ?? null);

@@ -1,4 +1,6 @@
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import type { Platform } from "#engine/platform/platform.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import type { StateStorage } from "../repository/state-storage.ts";
 import { IndexedDbStateStorage } from "./indexeddb-state-storage.ts";
@@ -29,7 +31,7 @@ export const openAccountStorage = async (
   const profile = selectAccountProfile(accountId, pageStorage.getItem(lastAccountKey), firstOwner);
   const storage = profile === null ? first : await open(profile);
   const owner = profile === null ? firstOwner : await storage.readOwner();
-  if (accountId && owner && owner !== accountId) throw new Error("Account profile ownership mismatch");
+  if (accountId && owner && owner !== accountId) throw createError(accountFailures.profileOfOtherAccount);
   if (accountId && remember) pageStorage.setItem(lastAccountKey, accountId);
   return { storage, kind, accountId: profile ?? firstOwner };
 };
@@ -42,7 +44,8 @@ export const selectAccountProfile = (
 ): string | null => {
   const candidate = accountId || lastProfile;
   if (!candidate || !defaultOwner || candidate === defaultOwner) return null;
-  if (!/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(candidate)) throw new Error("Invalid account profile");
+  if (!/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(candidate))
+    throw createError(accountFailures.profileInvalid);
   return candidate;
 };
 

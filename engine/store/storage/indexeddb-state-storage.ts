@@ -1,4 +1,6 @@
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import { ObjectDatabase, requestToPromise } from "#engine/platform/object-database.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
 import { plainObject } from "../records/json-values.ts";
 import { emptyWorkspaceState, type WorkspaceState } from "../records/workspace-state.ts";
@@ -42,7 +44,7 @@ export class IndexedDbStateStorage implements StateStorage {
       upgrade: (database) => {
         if (!database.objectStoreNames.contains(storeName)) database.createObjectStore(storeName);
       },
-      openFailure: "无法打开 IndexedDB",
+      openFailure: failureText(workspaceFailures.databaseClosed),
     });
   }
 

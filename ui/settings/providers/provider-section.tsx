@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
 import { pickText } from "#engine/language/language-store.ts";
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
 import { messageOf } from "#engine/shared/errors.ts";
@@ -82,7 +82,7 @@ const refreshedText = (): string =>
     "✓ Model lists updated; unavailable catalogs retain their cached models.",
   );
 
-const failureText = (error: unknown): string => `✗ ${translateSyncError(messageOf(error))}`;
+const failureText = (error: unknown): string => `✗ ${translateError(messageOf(error))}`;
 
 const editButtonId = (providerId: string): string => `edit-provider-${providerId}`;
 

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { pickText } from "#engine/language/language-store.ts";
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import type { Status } from "#ui/shared/controls/status-line.tsx";
 import { saveProvider } from "#ui/store/account/provider-actions.ts";
@@ -51,7 +51,7 @@ export const useProviderEditor = (first: ProviderForm): ProviderEditing => {
   };
 
   const saveProviderForm = async (test: boolean): Promise<void> => {
-    setStatus(await saveAndTest(test).catch((error) => ({ text: translateSyncError(messageOf(error)) })));
+    setStatus(await saveAndTest(test).catch((error) => ({ text: translateError(messageOf(error)) })));
     setWork(null);
   };
 
@@ -62,7 +62,7 @@ const silent: Status = { text: "" };
 
 const testConnection = async (providerId: string, model: string): Promise<Status> => {
   const { ok, message, fault } = await api.provider.test(providerId, model);
-  const text = `${ok ? "✓" : "✗"} ${translateSyncError(message)}`;
+  const text = `${ok ? "✓" : "✗"} ${translateError(message)}`;
   return fault ? { text, advice: connectionAdvice(fault, model) } : { text };
 };
 

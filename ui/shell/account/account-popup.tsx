@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
@@ -86,7 +86,7 @@ export const AccountPopup = ({ device, actions, syncing, onClose }: AccountPopup
       )}
       {/* Always there, since a screen reader tells only of changes to a region that it knows. */}
       <p className="account-outcome" role="status">
-        {busy === "switch" ? t("正在打开账号…", "Opening account…") : message && translateSyncError(message)}
+        {busy === "switch" ? t("正在打开账号…", "Opening account…") : message && translateError(message)}
       </p>
     </div>
   );

@@ -1,6 +1,6 @@
 import { createStore, useStore } from "zustand";
 import { pickText } from "#engine/language/language-store.ts";
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import type { Canvas } from "#ui/store/app-state.ts";
 import { openConfirm, openPrompt, setBanner } from "#ui/store/app-store.ts";
@@ -39,6 +39,6 @@ const tellingFailure = async (prefix: string, work: () => Promise<unknown>): Pro
   try {
     await work();
   } catch (error) {
-    if (!session.ended) setBanner(prefix + translateSyncError(messageOf(error)));
+    if (!session.ended) setBanner(prefix + translateError(messageOf(error)));
   }
 };

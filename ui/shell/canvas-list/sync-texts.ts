@@ -1,6 +1,6 @@
 import type { SyncStatus } from "#engine/backend/sync/sync-status.ts";
 import { getLanguage, pickText } from "#engine/language/language-store.ts";
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { formatRelativeTime, syncPendingReasonText } from "#ui/shared/text-formats.ts";
 
 /** The state of the sync in a few words: the worst that there is to say. */
@@ -17,8 +17,8 @@ export const syncLabel = (status: SyncStatus | null | undefined): string => {
 /** Empty while all is well. Beside an error, the promise that the sync will go on by itself is left out. */
 export const syncDetails = ({ error, pendingReason, warning }: SyncStatus): string =>
   [
-    error ? translateSyncError(error) : pendingReason && syncPendingReasonText(pendingReason, getLanguage()),
-    warning && translateSyncError(warning),
+    error ? translateError(error) : pendingReason && syncPendingReasonText(pendingReason, getLanguage()),
+    warning && translateError(warning),
   ]
     .filter(Boolean)
     .join("\n\n");

@@ -1,9 +1,11 @@
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { useLayoutEffect, useRef } from "react";
+import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { PendingNodeDelete } from "#ui/store/app-state.ts";
 import { setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { undoPendingNodeDelete } from "#ui/store/editing/card-deletion.ts";
+import { keepControlsClear } from "./keep-controls-clear.ts";
 import "./status-stack.css";
 
 /** What has just happened, over everything else: deletions that can still be called off, and the banner. */
@@ -11,14 +13,16 @@ export const StatusStack = () => {
   const { t } = useLanguage();
   const deletions = useAppStore((state) => state.pendingNodeDeletes);
   const banner = useAppStore((state) => state.banner);
+  const stack = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => (stack.current ? keepControlsClear(stack.current) : undefined), []);
   return (
-    <div className="status-stack" role="status" aria-live="polite" aria-atomic="true">
+    <div ref={stack} className="status-stack" role="status" aria-live="polite" aria-atomic="true">
       {deletions.map((deletion) => (
         <DeletionRow key={deletion.token} {...deletion} />
       ))}
       {banner && (
         <div role="alert">
-          <p className="status-banner">{translateSyncError(banner)}</p>
+          <p className="status-banner">{translateError(banner)}</p>
           <button
             type="button"
             className="icon-button"

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { AuthStatus } from "#engine/backend/session/auth-service.ts";
 import type { AccountSummary } from "#engine/backend/session/session-manager.ts";
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
@@ -66,7 +66,7 @@ export const SignInCard = ({ status, error, authMessage, onRefresh }: SignInCard
       )}
       {feedback && (
         <p className="sign-in-note" role="status">
-          {translateSyncError(feedback)}
+          {translateError(feedback)}
         </p>
       )}
       {(error || waiting || status?.sessionRecoveryPending) && (

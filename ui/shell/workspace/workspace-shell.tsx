@@ -1,4 +1,4 @@
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { WorkspaceFrame } from "../frame/workspace-frame.tsx";
 import { FailureScreen } from "../screens/failure-screen.tsx";
@@ -23,7 +23,7 @@ export const WorkspaceShell = () => {
       return (
         <FailureScreen
           title={t("暂时无法恢复画布，请重试", "Could not restore your canvas. Please retry.")}
-          reason={translateSyncError(start.reason)}
+          reason={translateError(start.reason)}
           action={t("重试", "Retry")}
           onAction={retry}
         />

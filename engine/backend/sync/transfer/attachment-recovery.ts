@@ -1,8 +1,10 @@
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import { isAttachmentIntact } from "#engine/store/records/attachment-content.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
 import type { AttachmentBucket } from "../../http/backend-client.ts";
-import { stepError } from "../backend-answers.ts";
+import { stepError, stepFailure } from "../backend-answers.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 
 const verifiedForMs = 3_600_000;
@@ -44,7 +46,7 @@ export class AttachmentRecovery {
       this.#pendingRepairs.add(key);
       await upload(session, attachment, bytes);
       if (!isSameBytes(await readBack(), bytes)) {
-        throw new Error(`附件“${attachment.name}”上传后内容不一致，将在下次同步重试`);
+        throw createError(syncFailures.uploadedFileDiffers, { name: attachment.name });
       }
       this.#pendingRepairs.delete(key);
     }
@@ -68,7 +70,7 @@ const upload = async (session: SyncSession, attachment: StoredAttachment, bytes:
     contentType: attachment.mediaType,
     upsert: true,
   });
-  if (error) throw stepError(`恢复附件失败（${attachment.name}）：${error.message}`, error);
+  if (error) throw stepError(stepFailure("恢复", "附件", attachment.name)(error.message), error);
 };
 
 const isSameBytes = (one: Uint8Array | null, other: Uint8Array): boolean =>
@@ -88,7 +90,7 @@ export const downloadAttachmentObject = async (
   } catch (error) {
     if (isNotFoundError(error)) return null;
     const reason = error instanceof Error ? error.message : String(error);
-    throw stepError(`下载附件失败${name === undefined ? "" : `（${name}）`}：${reason}`, error);
+    throw stepError(stepFailure("下载", "附件", name)(reason), error);
   }
 };
 

@@ -1,4 +1,6 @@
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import type { AttachmentIssue } from "#engine/shared/event-hub.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { isAttachmentIntact, verifyAttachmentContent } from "#engine/store/records/attachment-content.ts";
 import {
   type CardAttachment,
@@ -8,7 +10,7 @@ import {
   type StoredAttachment,
 } from "#engine/store/records/attachment-record.ts";
 import { parseJson } from "#engine/store/records/json-values.ts";
-import { stepError } from "../backend-answers.ts";
+import { stepError, stepFailure } from "../backend-answers.ts";
 import { requireCurrent, type SyncedFiles, type SyncSession } from "../sync-session.ts";
 import { AttachmentRecovery, downloadAttachmentObject, objectPath } from "./attachment-recovery.ts";
 
@@ -89,7 +91,7 @@ export class AttachmentTransfer {
     const bytes = await download(session, attachment);
     if (!bytes) return;
     if (!isAttachmentIntact(attachment, bytes)) {
-      throw new Error(`云端附件“${attachment.name}”内容异常，请在保留原图的设备上重新同步`);
+      throw createError(syncFailures.cloudFileUnfit, { name: attachment.name });
     }
     await this.#store(session, attachment, bytes);
   }
@@ -147,9 +149,9 @@ const download = ({ client, userId }: SyncSession, attachment: StoredAttachment)
 
 const requireCloudCopy = async ({ client, userId }: SyncSession, attachment: StoredAttachment): Promise<void> => {
   const bytes = await downloadAttachmentObject(client.attachments, objectPath(userId, attachment));
-  if (!bytes) throw new LostAttachmentError(`附件“${attachment.name}”的本地文件缺失或损坏，节点尚未同步`);
+  if (!bytes) throw new LostAttachmentError(failureText(syncFailures.fileLostHere, { name: attachment.name }));
   if (!verifyAttachmentContent(attachment, bytes)) {
-    throw new LostAttachmentError(`云端附件“${attachment.name}”内容校验失败`);
+    throw new LostAttachmentError(failureText(syncFailures.cloudFileDamaged, { name: attachment.name }));
   }
 };
 
@@ -159,7 +161,7 @@ const findCloudVersion = async (
   { file, name }: StoredAttachment,
 ): Promise<string | null> => {
   const { data, error } = await client.attachments.list(userId, { limit: 10, search: file });
-  if (error) throw stepError(`检查云端附件失败（${name}）：${error.message}`, error);
+  if (error) throw stepError(stepFailure("检查", "云端附件", name)(error.message), error);
   const object = Array.isArray(data) && data.find((entry) => entry.name === file);
   return object ? String(object.updated_at) : null;
 };
@@ -169,9 +171,6 @@ const namesShown = 10;
 const damagedWarning = (names: readonly string[]): string | null =>
   names.length === 0
     ? null
-    : [
-        `${names.length} 个云端附件大小或内容异常，请在保留原图的设备上打开应用并同步，应用会尝试自动恢复。文字和其他附件仍正常同步。`,
-        `${names.length} cloud attachment(s) need restoration. Open and sync the device with the original file to attempt automatic recovery. Text and other attachments still sync.`,
-        ...names.slice(0, namesShown),
-        ...(names.length > namesShown ? ["…"] : []),
-      ].join("\n");
+    : failureText(syncFailures.damagedFilesInChinese, { count: names.length }) +
+      failureText(syncFailures.damagedFilesInEnglish, { count: names.length }) +
+      [...names.slice(0, namesShown), ...(names.length > namesShown ? ["…"] : [])].join("\n");

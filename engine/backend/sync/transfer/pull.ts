@@ -1,10 +1,12 @@
+import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import { mapWithConcurrency } from "#engine/shared/async.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { hasCardOfDeletedCanvas } from "#engine/store/cloud/cloud-merge-deletions.ts";
 import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
 import type { Node, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import { type BackendClient, quoteFilterValue, type Row } from "../../http/backend-client.ts";
-import { type FailureText, rowsOf, tableFailure } from "../backend-answers.ts";
+import { type FailureText, rowsOf, stepFailure, tableFailure } from "../backend-answers.ts";
 import type { SyncSession } from "../sync-session.ts";
 
 export const syncPageSize = 500;
@@ -46,13 +48,7 @@ export const pullEntity = (client: BackendClient, table: SyncedEntity, columns =
   pullPages(client, table, columns, ["updated_at", syncKeyColumn[table]], tableFailure("拉取", table));
 
 export const pullTombstones = (client: BackendClient): Promise<readonly Row[]> =>
-  pullPages(
-    client,
-    "tombstones",
-    "*",
-    ["deleted_at", "entity", "entity_id"],
-    (reason) => `拉取删除记录失败：${reason}`,
-  );
+  pullPages(client, "tombstones", "*", ["deleted_at", "entity", "entity_id"], stepFailure("拉取", "删除记录"));
 
 const nodeChunkSize = 100;
 const nodeChunksAtOnce = 3;
@@ -76,7 +72,7 @@ const pullChangedNodes = async (
   const pulled = await mapWithConcurrency(chunks, nodeChunksAtOnce, async (chunk) =>
     rowsOf(
       await client.from("nodes").select("*").in("id", chunk).limit(nodeChunkSize),
-      (reason) => `拉取变化的 nodes 失败：${reason}`,
+      stepFailure("拉取", "变化的 nodes"),
     ),
   );
   return pulled.flat();
@@ -113,7 +109,7 @@ const pullPages = async (
     if (!last || page.length < syncPageSize) return [...rows.values()];
     border = rowsAfter(last, order);
   }
-  throw new Error(failure("The same page came twice"));
+  throw new Error(failure(failureText(syncFailures.samePageTwice)));
 };
 
 /** The condition for all that follows the row in this order. */

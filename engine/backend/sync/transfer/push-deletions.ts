@@ -1,7 +1,7 @@
 import type { StaleRemoteTombstone } from "#engine/store/cloud/cloud-merge-deletions.ts";
 import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import type { Tombstone } from "#engine/store/records/workspace-state.ts";
-import { reasonOf, requireSuccess, rowsOf, stepError, tableFailure } from "../backend-answers.ts";
+import { reasonOf, requireSuccess, rowsOf, stepError, stepFailure, tableFailure } from "../backend-answers.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 import { writeRow } from "./conditional-write.ts";
 
@@ -37,10 +37,7 @@ export const clearStaleRemoteTombstones = async (
   for (const { entity, id, survivingRowUpdatedAt } of outlived) {
     await requireCurrent(session);
     const deletion = session.client.from("tombstones").delete().eq("entity", entity).eq("entity_id", id);
-    requireSuccess(
-      await deletion.lt("deleted_at", survivingRowUpdatedAt),
-      (reason) => `清理过期删除记录失败：${reason}`,
-    );
+    requireSuccess(await deletion.lt("deleted_at", survivingRowUpdatedAt), stepFailure("清理", "过期删除记录"));
   }
 };
 
@@ -57,12 +54,12 @@ const pushTombstoneIfNewer = async (session: SyncSession, { entity, id, deletedA
       await requireCurrent(session);
       return table().insert({ entity, entity_id: id, deleted_at: deletedAt });
     },
-    failure: (answer) => stepError(`推送删除记录失败：${reasonOf(answer)}`, answer),
+    failure: (answer) => stepError(stepFailure("推送", "删除记录")(reasonOf(answer)), answer),
   });
   if (isTaken) return deletedAt;
   const [row] = rowsOf(
     await table().select("deleted_at").eq("entity", entity).eq("entity_id", id).limit(1),
-    (reason) => `读取删除记录失败：${reason}`,
+    stepFailure("读取", "删除记录"),
   );
   return Math.max(deletedAt, Number(row?.deleted_at ?? 0));
 };

@@ -1,3 +1,5 @@
+import { turnFailures } from "#engine/language/failures/turn-failures.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import { isRefusedRequest, isThinkingRejection, saysToolsUnsupported } from "../model-errors.ts";
 
@@ -19,14 +21,14 @@ export class ArkHttpError extends Error {
 export class ArkStreamProviderError extends Error {
   override readonly name = "ArkStreamProviderError";
   constructor() {
-    super("方舟流式请求失败");
+    super(failureText(turnFailures.arkFailed));
   }
 }
 
 export class ArkChatStreamEndedError extends Error {
   override readonly name = "ArkChatStreamEndedError";
   constructor() {
-    super("方舟聊天流式响应提前结束");
+    super(failureText(turnFailures.arkEndedEarly));
   }
 }
 
@@ -34,14 +36,14 @@ export class ArkChatStreamEndedError extends Error {
 export class ArkResponsesIncompleteError extends Error {
   override readonly name = "ArkResponsesIncompleteError";
   constructor() {
-    super("方舟联网响应未完整完成");
+    super(failureText(turnFailures.arkSearchIncomplete));
   }
 }
 
 export class ArkResponsesStreamEndedError extends Error {
   override readonly name = "ArkResponsesStreamEndedError";
   constructor() {
-    super("方舟联网流式响应提前结束");
+    super(failureText(turnFailures.arkSearchEndedEarly));
   }
 }
 

@@ -1,6 +1,8 @@
+import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { webViewFetch, webViewXmlHttpRequest } from "#engine/platform/web-view-http.ts";
 import { createAbortError, isAbortError } from "#engine/shared/errors.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { toTextMessages } from "../message-text.ts";
 import { arkEffort, arkThinking } from "../reasoning-options.ts";
 import {
@@ -128,8 +130,8 @@ const receiveStream = <Result>(xhr: XMLHttpRequest, parser: StreamParser<Result>
         reject(error);
       }
     };
-    xhr.onerror = () => reject(new Error("方舟流式请求失败（网络错误）"));
+    xhr.onerror = () => reject(createError(turnFailures.arkUnreachable));
     xhr.onabort = () => reject(createAbortError());
   });
 
-const refusedMessage = (status: number): string => `方舟流式请求失败（HTTP ${status}）`;
+const refusedMessage = (status: number): string => failureText(turnFailures.arkRefused, { status });

@@ -1,3 +1,4 @@
+import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import { modelBaseName } from "#engine/models/model-ids.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
@@ -6,6 +7,7 @@ import { webViewFetch } from "#engine/platform/web-view-http.ts";
 import { untilAborted } from "#engine/shared/async.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { splitInstructions, type TextMessage, toTextMessages } from "../message-text.ts";
 import type { ChatMessage } from "../model-turn.ts";
 import { arkEffort, arkThinking } from "../reasoning-options.ts";
@@ -49,7 +51,7 @@ export const streamArkResponsesSearch = async (
     const response = await unlessFailed(postToArk(webViewFetch(http), post), signal);
     if (!response) return null;
     if (response.ok) return readAnswer(response, question);
-    const failure = await readArkHttpError(response, `方舟联网流式请求失败（HTTP ${response.status}）`);
+    const failure = await readArkHttpError(response, failureText(turnFailures.arkSearchRefused, response));
     const isAskedAgain = withThinking && isArkThinkingRejection(failure);
     if (!isAskedAgain && cannotSearch(failure)) return null;
     throw failure;
@@ -114,7 +116,7 @@ export interface ArkSearchRequest {
 /** Lets a search model gather what another model then answers from. */
 export const runArkWebSearch = async ({ provider, messages, signal }: ArkSearchRequest): Promise<ArkSearchResult> => {
   const { baseUrl, apiKey, webSearchModelIds } = provider;
-  let failure: unknown = new Error("方舟联网检索模型未配置");
+  let failure: unknown = createError(turnFailures.arkLookupMissing);
   if (!baseUrl || !apiKey) throw failure;
   const input = [searchInstructions, ...messages.map(withoutFiles)];
   for (const model of new Set(webSearchModelIds?.map((id) => id.trim()).filter(Boolean))) {
@@ -142,10 +144,10 @@ const searchInstructions: TextMessage = {
 
 const searchOnce = async (post: ArkPost): Promise<ArkSearchResult> => {
   const response = await postToArk(fetch, post);
-  if (!response.ok) throw await readArkHttpError(response, `方舟联网搜索失败（HTTP ${response.status}）`);
+  if (!response.ok) throw await readArkHttpError(response, failureText(turnFailures.arkLookupRefused, response));
   const { usedWebSearch, sources, usage, ...result } = parseResponsesResult(await response.json());
   const text = result.text.trim();
-  if (!usedWebSearch || !text) throw new Error("方舟联网检索没有执行搜索或返回文本");
+  if (!usedWebSearch || !text) throw createError(turnFailures.arkLookupEmpty);
   return { text, sources, usage };
 };
 

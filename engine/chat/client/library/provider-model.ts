@@ -1,7 +1,9 @@
 import type { LanguageModel, ToolSet } from "ai";
+import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { compatibleName } from "../reasoning-options.ts";
 import { streamAwareFetch } from "./stream-aware-fetch.ts";
 
@@ -40,7 +42,7 @@ export const builtInWebSearchTools = async (http: WebViewHttp, provider: Resolve
       return { google_search: (await google(http, provider)).tools.googleSearch({}) };
     case "ollama":
     case "openai-compatible":
-      throw new NoWebSearchError(`Provider「${provider.name}」不支持内建联网搜索`);
+      throw new NoWebSearchError(failureText(turnFailures.noBuiltInSearch, { provider: provider.name }));
   }
 };
 
@@ -71,7 +73,7 @@ const google = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
 
 const compatible = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
   const baseURL = provider.baseUrl || (provider.type === "ollama" ? ollamaDefaultBaseUrl : "");
-  if (!baseURL) throw new Error(`Provider「${provider.name}」缺少 Base URL`);
+  if (!baseURL) throw createError(turnFailures.baseUrlMissing, { provider: provider.name });
   const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
   const headers = provider.type === "ollama" ? {} : proxyHeaders(provider);
   return createOpenAICompatible({ ...endpoint(http, provider), name: compatibleName, baseURL, headers });

@@ -2,8 +2,10 @@ import { fetchUsageBudget, type UsageBudget } from "#engine/backend/access/usage
 import type { AuthStatus } from "#engine/backend/session/auth-service.ts";
 import type { AuthResult, BrowserLoginRequest } from "#engine/backend/session/browser-login.ts";
 import type { AccountSummary } from "#engine/backend/session/session-manager.ts";
+import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { backendBaseUrl } from "#engine/shared/build-settings.ts";
 import { prefixedError } from "#engine/shared/errors.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
 
@@ -31,7 +33,7 @@ export const createAuthApi = ({
     try {
       return await accounts.enqueue(async () => auth.consumeAuthResult());
     } catch (error) {
-      return { ok: false, message: prefixedError(error, "读取登录结果失败") };
+      return { ok: false, message: prefixedError(error, failureText(accountFailures.loginResultUnreadable)) };
     }
   },
 

@@ -1,3 +1,6 @@
+import { desktopFailures } from "#engine/language/failures/desktop-failures.ts";
+import { failureText } from "#engine/shared/failures.ts";
+
 const answers =
   <const Answer>(answer: Answer) =>
   async (..._request: readonly unknown[]): Promise<Answer> =>
@@ -19,7 +22,7 @@ const agentStatus = answers({
   accountLabel: null,
   planType: null,
   version: null,
-  message: "Codex Agent 目前仅支持桌面端",
+  message: failureText(desktopFailures.codex),
   models: [],
   permissionMode: "workspace-write",
 });
@@ -36,12 +39,12 @@ export const desktopOnly = {
       files: [],
       errors: ["Office 导入暂仅支持桌面版 / Office import is currently desktop-only"],
     }),
-    pickPaths: fails("Local path selection is only available on desktop"),
+    pickPaths: fails(failureText(desktopFailures.localPaths)),
     /** At once. */
     pathForFile: (_file: File): "" => "",
     pickLocalCodebase: answers({
       workspace: null,
-      errors: ["移动端暂不支持读取本地目录；请使用在线 Git URL，或在桌面版添加本地 Codebase"],
+      errors: [failureText(desktopFailures.localFolders)],
     }),
   },
 
@@ -62,36 +65,36 @@ export const desktopOnly = {
     connect: agentStatus,
     disconnect: agentStatus,
     logout: agentStatus,
-    startLogin: fails("Codex Agent 目前仅支持桌面端"),
-    install: fails("Codex installation is available on desktop only"),
+    startLogin: fails(failureText(desktopFailures.codex)),
+    install: fails(failureText(desktopFailures.codexInstall)),
     getProxy: answers(""),
-    setProxy: fails("Codex 代理仅支持桌面端"),
+    setProxy: fails(failureText(desktopFailures.codexProxy)),
     getWorkingDirectory: answers({ locked: false, workspace: null }),
-    listSessions: fails("Codex 会话读取仅支持桌面端"),
-    readSession: fails("Codex 会话读取仅支持桌面端"),
-    importSession: fails("Codex 会话导入仅支持桌面端"),
+    listSessions: fails(failureText(desktopFailures.codexRead)),
+    readSession: fails(failureText(desktopFailures.codexRead)),
+    importSession: fails(failureText(desktopFailures.codexImport)),
     syncCanvasSession: answers(null),
     sessionSettings: answers(undefined),
-    setSessionEffort: fails("Codex is available on desktop only"),
-    setPermissionMode: fails("Codex Agent 目前仅支持桌面端"),
+    setSessionEffort: fails(failureText(desktopFailures.codexEffort)),
+    setPermissionMode: fails(failureText(desktopFailures.codex)),
     resolveApproval: answers(undefined),
-    commandPanel: fails("Select an execution computer first"),
+    commandPanel: fails(failureText(desktopFailures.computerFirst)),
     getGoal: answers(null),
-    changeGoal: fails("Codex Goal 仅支持桌面端"),
+    changeGoal: fails(failureText(desktopFailures.codexGoal)),
   },
 
   claudeCode: {
-    status: answers({ available: false, message: "Select a computer to use Claude Code" }),
-    connect: fails("Sign in to Claude Code on the execution computer"),
+    status: answers({ available: false, message: failureText(desktopFailures.claudeComputer) }),
+    connect: fails(failureText(desktopFailures.claudeSignIn)),
     cancelLogin: answers({ available: false }),
     disconnect: answers({ available: false, disconnected: true }),
-    verifyConnection: fails("Test Claude Code on the execution computer"),
-    install: fails("Install Claude Code on the execution computer"),
+    verifyConnection: fails(failureText(desktopFailures.claudeTest)),
+    install: fails(failureText(desktopFailures.claudeInstall)),
     getProxy: answers(""),
-    setProxy: fails("Configure the proxy on the execution computer"),
+    setProxy: fails(failureText(desktopFailures.claudeProxy)),
     getWorkingDirectory: answers({ locked: false, workspace: null, recentWorkspaces: [] }),
-    setWorkingDirectory: fails("Select a directory on the execution computer"),
-    browse: fails("Select an execution computer"),
+    setWorkingDirectory: fails(failureText(desktopFailures.claudeDirectory)),
+    browse: fails(failureText(desktopFailures.computer)),
     session: answers(null),
   },
 

@@ -9,6 +9,8 @@ import {
 import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
 import type { PickerKind } from "#engine/context/attachments/file-picker.ts";
 import { openAttachmentBytes } from "#engine/context/attachments/open-attachment.ts";
+import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import type { CardAttachment } from "#engine/store/records/attachment-record.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
 import { desktopOnly } from "../agents/desktop-only.ts";
@@ -80,14 +82,14 @@ export const createAttachmentApi = ({
     /** An object address of the whole image, for the caller to revoke. */
     image: async (reference: AttachmentReference): Promise<string> => {
       const image = await findAnywhere(reference);
-      if (image?.kind !== "image") throw new Error("Image unavailable");
+      if (image?.kind !== "image") throw createError(attachmentFailures.imageNotOpened);
       return URL.createObjectURL(new Blob([new Uint8Array(await bytesOf(image))], { type: image.mediaType }));
     },
 
     /** Shows the file in the phone's app for its type. */
     open: async (reference: AttachmentReference): Promise<void> => {
       const file = await findAnywhere(reference);
-      if (!file) throw new Error("Attachment unavailable");
+      if (!file) throw createError(attachmentFailures.notOpened);
       await openAttachmentBytes(platform, file.name, file.mediaType, await bytesOf(file));
     },
   };

@@ -1,4 +1,6 @@
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import type { CanvasView } from "#engine/shared/event-hub.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { plainObject } from "#engine/store/records/json-values.ts";
 import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import type { CardPlacement } from "#engine/store/repository/card-operations.ts";
@@ -36,17 +38,17 @@ export const createCanvasApi = ({ repo, deletions }: Pick<WorkspaceServices, "re
 
 /** Clean copies. JSON has no NaN and no infinity: a card placed there would lose its place once stored or synced. */
 export const validateCanvasPositions = (placements: unknown): readonly CardPlacement[] => {
-  if (!Array.isArray(placements)) throw new Error("Invalid canvas positions");
+  if (!Array.isArray(placements)) throw createError(workspaceFailures.positionsInvalid);
   return placements.map(cleanPlacement);
 };
 
 const cleanPlacement = (placement: unknown): CardPlacement => {
   const { id, position, size } = plainObject(placement);
   if (typeof id !== "string" || !(position === null || isPosition(position)))
-    throw new Error("Invalid canvas position");
+    throw createError(workspaceFailures.positionInvalid);
   const place = { id, position: position && { x: position.x, y: position.y } };
   if (size === undefined || size === null) return { ...place, size };
-  if (!isSize(size)) throw new Error("Invalid canvas size");
+  if (!isSize(size)) throw createError(workspaceFailures.sizeInvalid);
   return { ...place, size: { width: size.width, height: size.height } };
 };
 

@@ -1,7 +1,9 @@
 import type { ConnectionTest } from "#engine/chat/client/model-turn.ts";
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import type { ManagedProvider } from "#engine/models/providers/managed-providers.ts";
 import { prefixedError } from "#engine/shared/errors.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import type { ProviderView } from "#engine/store/records/record-views.ts";
 import type { ProviderSaveRequest } from "#engine/store/repository/provider-operations.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
@@ -41,12 +43,12 @@ export const createProviderApi = ({
     /** Whether the model answers. The message is for the user either way. */
     test: async (providerId: string, modelId: string): Promise<ConnectionTest> => {
       const provider = await repo.getProviderConfig(providerId);
-      if (!provider) return { ok: false, message: "Provider 不存在或未启用" };
-      if (!modelId.trim()) return { ok: false, message: "请先填写至少一个模型 ID" };
+      if (!provider) return { ok: false, message: failureText(providerFailures.unavailable) };
+      if (!modelId.trim()) return { ok: false, message: failureText(providerFailures.modelIdMissing) };
       try {
         return await models.testProviderConnection(await resolveProvider(provider), modelId);
       } catch (error) {
-        return { ok: false, message: prefixedError(error, "内置模型认证失败") };
+        return { ok: false, message: prefixedError(error, failureText(providerFailures.signInFailed)) };
       }
     },
 

@@ -1,6 +1,6 @@
 import { memo } from "react";
 import { translateNoticeLines } from "#engine/language/notice-lines.ts";
-import { translateSyncError } from "#engine/language/translate-agent-message.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { usesTouchGestures } from "#ui/shared/gestures/gesture-values.ts";
@@ -35,7 +35,7 @@ export const CardBody = ({ card, resized, streaming }: CardBodyProps) => {
       {card.status === "error" && card.error && (
         <p className="turn-error">
           <ActionIcon kind="warning" />
-          <span>{clipUnits(translateSyncError(card.error), twoLinesLength)}</span>
+          <span>{clipUnits(translateError(card.error), twoLinesLength)}</span>
         </p>
       )}
     </div>
