@@ -4,7 +4,6 @@ import { pickText } from "#engine/language/language-store.ts";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
-import { messageOf } from "#engine/shared/errors.ts";
 import { StatusLine } from "#ui/shared/controls/status-line.tsx";
 import { orderProviders } from "#ui/shared/models/provider-order.ts";
 import { deleteProvider, refreshAllProviderModels } from "#ui/store/account/provider-actions.ts";
@@ -82,7 +81,7 @@ const refreshedText = (): string =>
     "✓ Model lists updated; unavailable catalogs retain their cached models.",
   );
 
-const failureText = (error: unknown): string => `✗ ${translateError(messageOf(error))}`;
+const failureText = (error: unknown): string => `✗ ${translateError(error)}`;
 
 const editButtonId = (providerId: string): string => `edit-provider-${providerId}`;
 

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { pickText } from "#engine/language/language-store.ts";
 import { translateError } from "#engine/language/translate-error.ts";
-import { messageOf } from "#engine/shared/errors.ts";
 import type { Status } from "#ui/shared/controls/status-line.tsx";
 import { saveProvider } from "#ui/store/account/provider-actions.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
@@ -51,7 +50,7 @@ export const useProviderEditor = (first: ProviderForm): ProviderEditing => {
   };
 
   const saveProviderForm = async (test: boolean): Promise<void> => {
-    setStatus(await saveAndTest(test).catch((error) => ({ text: translateError(messageOf(error)) })));
+    setStatus(await saveAndTest(test).catch((error) => ({ text: translateError(error) })));
     setWork(null);
   };
 

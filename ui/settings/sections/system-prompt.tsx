@@ -1,6 +1,6 @@
 import { useId, useRef } from "react";
+import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { messageOf } from "#engine/shared/errors.ts";
 import { useFieldText } from "#ui/shared/use-field-text.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { DraftForm } from "./draft-form.tsx";
@@ -12,7 +12,7 @@ export const SystemPrompt = () => {
   const stored = useAppStore(({ settings }) => settings?.systemPrompt ?? "");
   const draft = useSettingDraft(stored, {
     patchOf: (text) => (text.trim() && text !== stored ? { systemPrompt: text } : null),
-    failureText: (error) => t("✗ 保存失败:", "✗ Save failed: ") + messageOf(error),
+    failureText: (error) => t("✗ 保存失败:", "✗ Save failed: ") + translateError(error),
   });
   const field = useRef<HTMLTextAreaElement>(null);
   useFieldText(field, draft.text);

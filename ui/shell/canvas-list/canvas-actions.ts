@@ -1,7 +1,6 @@
 import { createStore, useStore } from "zustand";
 import { pickText } from "#engine/language/language-store.ts";
 import { translateError } from "#engine/language/translate-error.ts";
-import { messageOf } from "#engine/shared/errors.ts";
 import type { Canvas } from "#ui/store/app-state.ts";
 import { openConfirm, openPrompt, setBanner } from "#ui/store/app-store.ts";
 import { renameCanvas } from "#ui/store/canvases/canvas-list.ts";
@@ -39,6 +38,6 @@ const tellingFailure = async (prefix: string, work: () => Promise<unknown>): Pro
   try {
     await work();
   } catch (error) {
-    if (!session.ended) setBanner(prefix + translateError(messageOf(error)));
+    if (!session.ended) setBanner(prefix + translateError(error));
   }
 };
