@@ -1,13 +1,10 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
 import { pdfFile, pngFile } from "#engine/context/attachments/testing/sample-files.ts";
 import { arxivHost } from "#engine/shared/build-settings.ts";
 import { Fingers, type Point } from "./fingers.ts";
 import { openWorld, type World } from "./whole-app.ts";
-
-// Answers are shown at the pace of reading, and the road has five of them.
-vi.setConfig({ testTimeout: 150_000 });
 
 /** Every paper here is long, with many pictures. */
 const arxiv: EmulatedHost = {
@@ -218,7 +215,7 @@ test.each(["phone", "wide"] as const)("%s: from signing in to a branched canvas,
   await page.close();
 });
 
-test("a question that finds no network, or a refusal, says so and is there to be sent again", async () => {
+test("a question that finds no network, or a refusal, says so on its card, and the next one can follow", async () => {
   const { page } = await world.openPhone("ios", { screen: "phone" });
   const person = new Person(page, "phone");
   await person.signIn();
@@ -227,16 +224,15 @@ test("a question that finds no network, or a refusal, says so and is there to be
   await page.evaluate(() => window.emulatedPhone.setOnline(false));
   await person.ask("Count to 7");
   expect(await failure.innerText()).toMatch(/The model request failed/);
-  expect(await person.field.inputValue()).toBe("Count to 7");
 
   await page.evaluate(() => window.emulatedPhone.setOnline(true));
   const refusal = { status: 402, body: { error: { code: "ACCOUNT_BUDGET_EXCEEDED" } } };
   world.network.faults.add({ match: { method: "POST", path: "/model-proxy/" }, response: refusal });
-  await person.send("Count to 7");
+  await person.ask("Count to 7");
   expect(await failure.innerText()).toMatch(/Your allowance is used up/);
 
   world.network.faults.clear();
-  await person.send("Count to 7");
+  await person.ask("Count to 7");
   expect(await person.answered()).toMatch(/1 2 3 4 5 6 7/);
   expect(await person.field.inputValue()).toBe("");
   await page.close();
