@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { createStore, useStore } from "zustand";
-import { keepSuccess, nextTask } from "#engine/shared/async.ts";
+import { memoizeSuccess, nextTask } from "#engine/shared/async.ts";
 
 type Typesetter = typeof import("./views/typeset-answer.tsx");
 
@@ -27,7 +27,7 @@ export const prepareTypesetter = (): void => {
 
 const loadTypesetter = (): void => void loadOnce().catch(() => {});
 
-const loadOnce = keepSuccess(async () => {
+const loadOnce = memoizeSuccess(async () => {
   try {
     // In tasks of their own: all at once would hold up a slow phone noticeably.
     const { warmUpTypesetting } = await import("./views/warm-up.ts");

@@ -194,7 +194,10 @@ export class Board {
   #mountInNextFrame(): void {
     this.#frame ??= requestAnimationFrame(() => {
       this.#frame = null;
-      this.#show({}, performance.now() < this.#rushesUntil ? 0 : mountsPerFrame[cardZoomAt(this.camera.viewport.zoom)]);
+      this.#show(
+        {},
+        performance.now() < this.#rushesUntil ? 0 : mountsPerFrame[cardZoomAt(this.camera.viewport.zoom, true)],
+      );
     });
   }
 }

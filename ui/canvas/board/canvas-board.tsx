@@ -6,13 +6,13 @@ import {
   useViewportStore,
   ViewportPortal,
 } from "@xyflow/react";
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type CSSProperties, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { isIos } from "#ui/shared/layout/layout-queries.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
-import { CardZoomContext, cardZoomAt } from "../card/card-zoom-context.ts";
+import { CardZoomContext, cardZoomAt, farTextSize } from "../card/card-zoom-context.ts";
 import { TurnCard } from "../card/turn-card.tsx";
 import { Board } from "./board.ts";
 import { type BoardLayout, clearsSelection, useBoardLayout } from "./board-layout.ts";
@@ -58,11 +58,18 @@ const BoardView = ({ canvasId, ...listeners }: OpenCardListeners & { readonly ca
   const element = useGestures(board, layout, open);
   const handlers = useMemo(() => componentHandlers(board, layout, open), [board, layout, open]);
   const mounted = useStore(board.store, (state) => state.mounted);
-  const zoom = useStore(board.store, ({ viewport }) => viewport && cardZoomAt(viewport.zoom));
   const isLarge = useStore(board.store, ({ nodes }) => isLargeCanvas(nodes));
+  const zoom = useStore(board.store, ({ viewport }) => viewport && cardZoomAt(viewport.zoom, isLarge));
+  const farText = useStore(board.store, ({ viewport }) => farTextSize(viewport?.zoom ?? 1));
 
   return (
-    <div ref={element} className="canvas-board" data-zoom={zoom} data-large={isLarge || undefined}>
+    <div
+      ref={element}
+      className="canvas-board"
+      data-zoom={zoom}
+      data-large={isLarge || undefined}
+      style={{ "--far-text": `${farText}px` } as CSSProperties}
+    >
       <CardZoomContext value={zoom ?? "near"}>
         <ReactFlow
           {...componentSettings}

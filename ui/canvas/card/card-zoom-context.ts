@@ -3,7 +3,18 @@ import { createContext } from "react";
 /** From how far the cards are seen: whole, by their questions alone, or as tiles in the colour of their state. */
 export type CardZoom = "near" | "far" | "map";
 
-export const cardZoomAt = (zoom: number): CardZoom => (zoom < 0.3 ? "map" : zoom < 0.6 ? "far" : "near");
+/** On a large canvas the questions give way to tiles sooner: hundreds of them cost too much to draw. */
+export const cardZoomAt = (zoom: number, isLargeCanvas: boolean): CardZoom => {
+  if (zoom >= 0.6) return "near";
+  return zoom < (isLargeCanvas ? 0.3 : 0.15) ? "map" : "far";
+};
 
 /** The board gives it to all its cards at once, and carries the same word as `data-zoom`. */
 export const CardZoomContext = createContext<CardZoom>("near");
+
+/** The size of a question from afar, in the canvas's own units. It grows in steps, so that its first words can be read. */
+export const farTextSize = (zoom: number): number => {
+  if (zoom >= 0.3) return 28;
+  if (zoom >= 0.24) return 36;
+  return zoom >= 0.19 ? 46 : 58;
+};

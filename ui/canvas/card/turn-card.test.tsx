@@ -147,12 +147,15 @@ test("a picture that has not arrived says so, is loaded after the next sync, and
   expect([revoke.mock.calls, listeners.size]).toEqual([[["blob:a"]], 0]);
 });
 
-test("the second half of a double press on Stop does not delete the card", () => {
+test("a second press on Stop, half a second after the first, does not delete the card", () => {
+  vi.useFakeTimers();
   show({ status: "streaming" });
   store({ status: "cancelled" });
   const button = screen.getByRole("button", { name: /^Delete/ });
-  fireEvent.click(button, { detail: 2 });
+  vi.advanceTimersByTime(500);
+  fireEvent.click(button);
   expect(deleteSubtree).not.toHaveBeenCalled();
-  fireEvent.click(button, { detail: 1 });
+  vi.advanceTimersByTime(500);
+  fireEvent.click(button);
   expect(deleteSubtree).toHaveBeenCalledWith("card");
 });

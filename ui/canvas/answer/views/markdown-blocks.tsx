@@ -110,19 +110,15 @@ interface RowProps {
 const Row = memo(({ row, align, cell: Cell }: RowProps) => (
   <tr>
     {row.children.slice(0, align.length).map(({ children }, column) => (
-      <Cell
-        key={column}
-        data-align={align[column] ?? undefined}
-        className={textWidth(children) > shortCellWidth ? "is-long" : undefined}
-      >
+      <Cell key={column} data-align={align[column] ?? undefined} className={cellClass(textWidth(children))}>
         {inlinesOf(children)}
       </Cell>
     ))}
   </tr>
 ));
 
-/** A short cell stays on one line, a long one gets room to wrap in. Left alone, Chinese would stand one letter to a line. */
-const shortCellWidth = 16;
+/** A word or two stay on one line. Anything longer may wrap, so that a table scrolls only when it must. */
+const cellClass = (width: number): string | undefined => (width > 16 ? "is-long" : width > 8 ? "is-medium" : undefined);
 
 const textWidth = (nodes: readonly PhrasingContent[]): number =>
   nodes.reduce((width, node) => {

@@ -36,7 +36,7 @@ export const nextSight = (sight: Sight, viewport: Viewport, size: Size): Sight =
   };
   return {
     drawnArea: keptOrRenewed(sight.drawnArea, margins.drawn),
-    mountedArea: cardZoomAt(viewport.zoom) === "map" ? null : keptOrRenewed(sight.mountedArea, margins.mounted),
+    mountedArea: cardZoomAt(viewport.zoom, true) === "map" ? null : keptOrRenewed(sight.mountedArea, margins.mounted),
   };
 };
 

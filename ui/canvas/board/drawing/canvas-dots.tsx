@@ -1,4 +1,3 @@
-import { cardZoomAt } from "../../card/card-zoom-context.ts";
 import type { Board } from "../board.ts";
 import type { Viewport } from "../view/view-geometry.ts";
 import { useViewportEffect } from "./use-viewport-effect.ts";
@@ -12,8 +11,8 @@ export const CanvasDots = ({ board }: { readonly board: Board }) => (
 );
 
 const moveDots = ({ style }: HTMLDivElement, { x, y, zoom }: Viewport): void => {
-  // From afar every other one, which is then large enough to be seen.
-  const step = gap * zoom * (cardZoomAt(zoom) === "near" ? 1 : 2);
+  // From afar every other one, or every fourth, which is then large enough to be seen.
+  const step = gap * zoom * (zoom >= 0.6 ? 1 : zoom >= 0.3 ? 2 : 4);
   style.backgroundSize = `${step}px ${step}px`;
   style.transform = `translate(${x % step}px, ${y % step}px)`;
 };

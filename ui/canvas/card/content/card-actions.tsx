@@ -10,6 +10,7 @@ import { clearNewlyCompletedNode, markNodeUnread } from "#ui/store/canvases/read
 import { deleteSubtree } from "#ui/store/editing/card-deletion.ts";
 import { cancelNode } from "#ui/store/sending/cancel-card.ts";
 import { keptFromCanvas } from "../canvas-events.ts";
+import { useSettledPlaces } from "./use-settled-places.ts";
 
 interface CardActionsProps {
   readonly nodeId: string;
@@ -24,8 +25,11 @@ interface CardActionsProps {
 export const CardActions = memo(({ nodeId, status, manual, parentId, flagged, unread }: CardActionsProps) => {
   const { t } = useLanguage();
   const toParent = t("跳转到父卡片", "Go to parent card");
+  const hasReadState = status === "done" && !manual;
+  const isRunning = status === "streaming";
+  const keepBackEarlyClicks = useSettledPlaces(`${hasReadState} ${isRunning}`);
   return (
-    <div className="node-actions nodrag nopan" {...keptFromCanvas}>
+    <div className="node-actions nodrag nopan" {...keptFromCanvas} onClickCapture={keepBackEarlyClicks}>
       <FlagButton nodeId={nodeId} flagged={flagged} />
       <ActionButton
         label={toParent}
@@ -35,7 +39,7 @@ export const CardActions = memo(({ nodeId, status, manual, parentId, flagged, un
       >
         <ActionIcon kind="up" />
       </ActionButton>
-      {status === "done" && !manual && (
+      {hasReadState && (
         <ActionButton
           label={unread ? t("标为已读", "Mark as read") : t("标为未读并显示在动态中", "Mark unread in Activity")}
           look={unread ? "is-unread" : ""}
@@ -44,13 +48,12 @@ export const CardActions = memo(({ nodeId, status, manual, parentId, flagged, un
           <ReadStatusIcon unread={unread} />
         </ActionButton>
       )}
-      {status === "streaming" ? (
+      {isRunning ? (
         <StopButton nodeId={nodeId} />
       ) : (
         <ActionButton
           label={t("删除此方框及其所有分支", "Delete this card and all its branches")}
-          // It takes the place of Stop, and so may get the second half of a double press on that.
-          onClick={({ detail }) => detail < 2 && void deleteSubtree(nodeId)}
+          onClick={() => void deleteSubtree(nodeId)}
         >
           <ActionIcon kind="close" />
         </ActionButton>

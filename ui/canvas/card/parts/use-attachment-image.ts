@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { AttachmentReference } from "#engine/host/api/data/attachment-api.ts";
-import { keepSuccess } from "#engine/shared/async.ts";
+import { memoizeSuccess } from "#engine/shared/async.ts";
 
 interface AttachmentImage {
   /** An object address, valid as long as the view is there. */
@@ -17,7 +17,7 @@ export const useAttachmentImage = (reference: AttachmentReference, wanted: boole
   useEffect(() => {
     let held: string | null = null;
     let gone = false;
-    load.current = keepSuccess(async () => {
+    load.current = memoizeSuccess(async () => {
       held = await api.attachment.image(reference);
       if (gone) URL.revokeObjectURL(held);
       else setAddress(held);

@@ -1,0 +1,11 @@
+import { expect, test } from "vitest";
+import { cardZoomAt, farTextSize } from "./card-zoom-context.ts";
+
+test("a view of a few branches on a phone shows their questions, that of a large canvas a map", () => {
+  expect([cardZoomAt(0.22, false), cardZoomAt(0.22, true), cardZoomAt(0.14, false)]).toEqual(["far", "map", "map"]);
+});
+
+test("questions stay legible as the view recedes", () => {
+  const zooms = Array.from({ length: 45 }, (_, index) => 0.15 + index / 100);
+  expect(Math.min(...zooms.map((zoom) => farTextSize(zoom) * zoom))).toBeGreaterThan(8);
+});
