@@ -1,4 +1,4 @@
-import { breathe } from "./async.ts";
+import { yieldToPage } from "./async.ts";
 
 export const mebibyte = 1_048_576;
 
@@ -19,7 +19,7 @@ const pieceBytes = 3 * 32_768;
 export const encodeLargeBase64 = async (bytes: Uint8Array): Promise<string> => {
   let text = "";
   for (let start = 0; start < bytes.length; start += pieceBytes) {
-    await breathe();
+    await yieldToPage();
     text += encodeBase64(bytes.subarray(start, start + pieceBytes));
   }
   return text;
@@ -41,7 +41,8 @@ export const decodeBase64Url = (text: string): Uint8Array<ArrayBuffer> =>
   decodeBase64(text.replaceAll("-", "+").replaceAll("_", "/"));
 
 /** The SHA-256 digest as 64 lower-case hexadecimal digits. */
-export const sha256Hex = async (bytes: Uint8Array<ArrayBuffer>): Promise<string> => {
-  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes));
-  return Array.from(digest, (byte) => byte.toString(16).padStart(2, "0")).join("");
-};
+export const sha256Hex = async (bytes: Uint8Array<ArrayBuffer>): Promise<string> =>
+  toHex(await crypto.subtle.digest("SHA-256", bytes));
+
+export const toHex = (buffer: ArrayBuffer): string =>
+  Array.from(new Uint8Array(buffer), (byte) => byte.toString(16).padStart(2, "0")).join("");

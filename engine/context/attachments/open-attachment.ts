@@ -1,5 +1,6 @@
 import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
 import type { Platform, SavedFile } from "#engine/platform/platform.ts";
+import { yieldToPage } from "#engine/shared/async.ts";
 import { encodeLargeBase64, mebibyte } from "#engine/shared/bytes.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { sanitizeAttachmentName } from "./picked-file-checks.ts";
@@ -33,8 +34,7 @@ export const openAttachmentBytes = async (
   // The name may come from another device, and the phone makes a path of it.
   const fileName = sanitizeAttachmentName(name, "attachment");
   if (!files) {
-    const file = new Blob([new Uint8Array(bytes)], { type: mediaType });
-    openInBrowser(fileName, file, !shownTypes.includes(mediaType));
+    await openInBrowser(fileName, mediaType, bytes, !shownTypes.includes(mediaType));
     return {};
   }
   const data = await encodeLargeBase64(bytes).catch((cause) => {
@@ -44,12 +44,27 @@ export const openAttachmentBytes = async (
 };
 
 /** Opens a new tab with the file, or downloads it under its name. */
-export const openInBrowser = (name: string, file: Blob, download: boolean): void => {
+export const openInBrowser = async (
+  name: string,
+  mediaType: string,
+  bytes: Uint8Array,
+  download: boolean,
+): Promise<void> => {
   const link = document.createElement("a");
-  link.href = URL.createObjectURL(file);
+  link.href = URL.createObjectURL(new Blob(await copyInPieces(bytes), { type: mediaType }));
   link.target = "_blank";
   link.rel = "noopener";
   if (download) link.download = name;
   link.click();
   setTimeout(() => URL.revokeObjectURL(link.href), addressLifeMs);
+};
+
+/** The browser copies each piece at once, and the page draws in between. */
+const copyInPieces = async (bytes: Uint8Array): Promise<Blob[]> => {
+  const pieces: Blob[] = [];
+  for (let start = 0; start < bytes.length; start += mebibyte) {
+    await yieldToPage();
+    pieces.push(new Blob([bytes.slice(start, start + mebibyte)]));
+  }
+  return pieces;
 };

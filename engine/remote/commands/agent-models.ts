@@ -39,7 +39,7 @@ export const normalizeClaudeEffort = (effort: string | null | undefined): Claude
   return effort;
 };
 
-/** Answers the permission mode. Models that are newer than this app pass by the form of their id. */
+/** Returns the permission mode. Models that are newer than this app pass by the form of their id. */
 export const validateClaudeSelection = (model: unknown, permissionMode?: unknown): ClaudePermissionMode => {
   assert(
     typeof model === "string" && (claudeModelIds.includes(model) || /^claude-[A-Za-z0-9._-]{1,200}$/.test(model)),

@@ -175,7 +175,7 @@ const isConfirmation = ({ name, action, acceptCommand }: Readonly<Record<string,
 
 const contextKinds: readonly ClaudeBrowseRequest["kind"][] = ["command", "context", "mcp", "usage", "cost", "plugin"];
 
-/** Answers the request itself, with whatever else it carries. */
+/** Returns the request itself, with whatever else it carries. */
 export const validateClaudeBrowseRequest = (value: unknown): ClaudeBrowseRequest => {
   assertBrowseRequest(value);
   return value;

@@ -1,6 +1,6 @@
 import type { Platform } from "#engine/platform/platform.ts";
 import { webViewFetch } from "#engine/platform/web-view-http.ts";
-import { breathe, withTimeout } from "#engine/shared/async.ts";
+import { withTimeout, yieldToPage } from "#engine/shared/async.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import { maxTransferBytes } from "../commands/envelope.ts";
 
@@ -52,7 +52,7 @@ export const readBounded = async (
       bytes.set(piece.value, received);
       received += piece.value.length;
       report();
-      await breathe();
+      await yieldToPage();
     }
     if (received < size) throw new Error("Transferred file size mismatch");
     return bytes;

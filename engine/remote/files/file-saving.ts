@@ -1,7 +1,7 @@
 import { openAttachmentBytes, openInBrowser } from "#engine/context/attachments/open-attachment.ts";
 import type { FileDriver, Platform, SavedFile } from "#engine/platform/platform.ts";
-import { sha256Hex } from "#engine/shared/bytes.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
+import { digestFile } from "#engine/shared/file-digest.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { readNumber, readOneOf, readOr, readRecord } from "#engine/shared/read-data.ts";
 import type { TransferredFile } from "../commands/command-result.ts";
@@ -26,7 +26,7 @@ export const saveTransferredFile = async (
   if (files?.transfers) return transferNatively(files.transfers, "save", file, url, onProgress);
   const bytes = await downloadChecked(platform, file, url, onProgress);
   if (files) return { saved: true, openAfterSave: true, ...(await handOver(platform, file, bytes)) };
-  openInBrowser(file.name, new Blob([bytes]), true);
+  await openInBrowser(file.name, "application/octet-stream", bytes, true);
   return { saved: true };
 };
 
@@ -81,11 +81,12 @@ const downloadChecked = async (
   url: string,
   onProgress: ReportProgress | undefined,
 ): Promise<Uint8Array<ArrayBuffer>> => {
-  const bytes = await downloadFile(platform, url, size, onProgress);
+  const downloaded = await downloadFile(platform, url, size, onProgress);
   onProgress?.({ phase: "saving", percent: 100 });
-  if (bytes.length !== size) throw new Error("File size mismatch");
-  if ((await sha256Hex(bytes)) !== sha256) throw new Error("File checksum mismatch");
-  return bytes;
+  if (downloaded.length !== size) throw new Error("File size mismatch");
+  const file = await digestFile(downloaded);
+  if (file.sha256 !== sha256) throw new Error("File checksum mismatch");
+  return file.bytes;
 };
 
 const handOver = (platform: FilePlatform, { name }: TransferredFile, bytes: Uint8Array): Promise<SavedFile> =>

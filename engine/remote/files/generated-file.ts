@@ -38,7 +38,7 @@ export interface GeneratedFileServices {
   remove(key: string): Promise<void>;
 }
 
-/** Answers the function that gets at the files on a computer that an agent's answer names. */
+/** Returns the function that gets at the files on a computer that an agent's answer names. */
 export const createGeneratedFileAccess = (services: GeneratedFileServices): AccessGeneratedFile => {
   /** Where this device keeps what was saved in this run of the app. */
   const savedCopies = new Map<string, string>();

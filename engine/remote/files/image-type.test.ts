@@ -19,11 +19,11 @@ test.each([
   ["<html><svg>", null],
 ])("%j is %j", (text, type) => expect(sniffImageType(bytesOf(text))).toBe(type));
 
-test("an image is shown up to 16 MiB", () => {
+test("an image is shown up to 16 MiB", async () => {
   const png = new Uint8Array(16 * mebibyte + 1);
   png.set([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
   expect(sniffImageType(png.subarray(1))).toBeNull();
   expect(sniffImageType(png.subarray(0, -1))).toBe("image/png");
   expect(sniffImageType(png)).toBeNull();
-  expect(imageDataUrl(png.subarray(0, 8))).toBe("data:image/png;base64,iVBORw0KGgo=");
+  expect(await imageDataUrl(png.subarray(0, 8))).toBe("data:image/png;base64,iVBORw0KGgo=");
 });

@@ -1,4 +1,4 @@
-import { encodeBase64, mebibyte } from "#engine/shared/bytes.ts";
+import { encodeLargeBase64, mebibyte } from "#engine/shared/bytes.ts";
 import { detectImageMediaType } from "#engine/store/records/attachment-content.ts";
 
 /** Of an image that is shown straight from a computer, or from an upload. */
@@ -11,9 +11,9 @@ export const sniffImageType = (bytes: Uint8Array): string | null => {
 };
 
 /** The image as an address that holds it, or null when it is none. */
-export const imageDataUrl = (bytes: Uint8Array): string | null => {
+export const imageDataUrl = async (bytes: Uint8Array): Promise<string | null> => {
   const type = sniffImageType(bytes);
-  return type && `data:${type};base64,${encodeBase64(bytes)}`;
+  return type && `data:${type};base64,${await encodeLargeBase64(bytes)}`;
 };
 
 /** What may stand before the first element. Taken one by one: a pattern for all could take ages on a hostile text. */

@@ -55,7 +55,7 @@ export const readRemoteImage = async (
   if (bytes.length !== file.size) refuse("图片下载不完整 / Image size mismatch");
   if ((await sha256Hex(bytes)) !== file.sha256) refuse("图片校验失败 / Image checksum mismatch");
   await requireOwner();
-  const image = imageDataUrl(bytes) ?? refuse("This file is not a supported image");
+  const image = (await imageDataUrl(bytes)) ?? refuse("This file is not a supported image");
   giveUp();
   return image;
 };

@@ -32,8 +32,8 @@ export class UploadPreviewCache {
     this.#store = store;
   }
 
-  remember(owner: string, file: RemoteAttachment, content: Uint8Array): void {
-    const preview = file.kind === "file" ? imageDataUrl(content) : null;
+  async remember(owner: string, file: RemoteAttachment, content: Uint8Array): Promise<void> {
+    const preview = file.kind === "file" ? await imageDataUrl(content) : null;
     if (!preview) return;
     const key = previewKey(owner, file.id);
     try {

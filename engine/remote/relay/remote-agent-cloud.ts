@@ -26,7 +26,7 @@ export interface RelayOptions {
 }
 
 export interface UploadPreviews {
-  remember(owner: string, attachment: RemoteAttachment, bytes: Uint8Array): void;
+  remember(owner: string, attachment: RemoteAttachment, bytes: Uint8Array): Promise<void>;
   /** By the path under which the computer keeps it. The preview itself may be gone from memory. */
   find(owner: string, path: string): { readonly file: RemoteAttachment; readonly preview?: string } | null;
 }
@@ -124,7 +124,7 @@ export class RemoteAgentCloud {
     const uploaded = await uploadAttachments(this.#relay, items, owner, options);
     for (const [index, attachment] of uploaded.entries()) {
       const item = items[index];
-      if (item) this.#previews?.remember(owner, attachment, item.data);
+      if (item) this.#previews?.remember(owner, attachment, item.data).catch(() => undefined);
     }
     return uploaded;
   }
@@ -145,7 +145,7 @@ export class RemoteAgentCloud {
     if (!owner || !found) return null;
     if (found.preview) return found.preview;
     const [image] = await this.downloadAttachments([found.file], owner);
-    if (image) this.#previews?.remember(owner, found.file, image.data);
+    if (image) await this.#previews?.remember(owner, found.file, image.data);
     return this.#previews?.find(owner, path)?.preview ?? null;
   }
 
