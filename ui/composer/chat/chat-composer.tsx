@@ -7,6 +7,7 @@ import { chatMode } from "./chat-mode.ts";
 import { useChatStore } from "./chat-store.ts";
 import { ModelSelects } from "./model-selects.tsx";
 import { WebSearchToggle } from "./web-search-toggle.tsx";
+import "./chat-composer.css";
 
 export const ChatComposer = (place: ComposerPlace) => {
   const hasModel = useChatStore(({ model }) => model !== null);

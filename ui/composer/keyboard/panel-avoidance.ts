@@ -16,7 +16,7 @@ export const avoidKeyboardInPanel = (shell: HTMLElement, surface: HTMLElement): 
 
   return {
     keepVisible: (byHand) => {
-      if (!byHand) scrollIntoBand(surface);
+      if (!byHand) scrollIntoBand(surface, surface.parentElement?.querySelector(".composer-live-input-actions"));
     },
     drag: (distance) => {
       const body = host?.closest(".node-detail")?.querySelector(".node-detail-scroll")?.parentElement;

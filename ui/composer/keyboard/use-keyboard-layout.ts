@@ -12,6 +12,8 @@ export const useComposerKeyboardLayout = (field: RefObject<HTMLElement | null>):
 
 /** Set while the user works with a tool or has dragged the composer: nothing moves by itself then. */
 const byHandAttribute = "data-composer-controls-open";
+/** The same for a list that the field has opened, such as that of the commands. */
+const listOpenAttribute = "data-composer-list-open";
 
 const followKeyboard = (field: HTMLElement): (() => void) | undefined => {
   const shell = field.closest<HTMLElement>(".composer-shell");
@@ -25,12 +27,14 @@ const followKeyboard = (field: HTMLElement): (() => void) | undefined => {
   const setByHand = (byHand: boolean): void => void shell.toggleAttribute(byHandAttribute, byHand);
 
   const keepVisible = (): void => {
-    if (!keyboard.hiding && document.activeElement === field)
-      avoidance.keepVisible(shell.hasAttribute(byHandAttribute));
+    if (keyboard.hiding || document.activeElement !== field) return;
+    const hasOpenList = shell.toggleAttribute(listOpenAttribute, isListOpen(field, shell));
+    avoidance.keepVisible(hasOpenList || shell.hasAttribute(byHandAttribute));
   };
 
   const release = (): void => {
     setByHand(false);
+    shell.removeAttribute(listOpenAttribute);
     avoidance.release();
   };
 
@@ -101,4 +105,9 @@ const followKeyboard = (field: HTMLElement): (() => void) | undefined => {
     setByHand(false);
     avoidance.dispose();
   };
+};
+
+const isListOpen = (field: HTMLElement, shell: HTMLElement): boolean => {
+  const list = document.getElementById(field.getAttribute("aria-controls") ?? "");
+  return field.getAttribute("aria-expanded") === "true" && shell.contains(list);
 };

@@ -17,13 +17,23 @@ export const visibleBand = (): Band => {
 
 export const heightOf = ({ top, bottom }: Band): number => bottom - top;
 
-/** Scrolls the boxes around an element, the nearest first, until it can be seen. The page itself is left alone. */
-export const scrollIntoBand = (element: HTMLElement): void => {
-  const place = () => element.getBoundingClientRect();
-  if (place().height === 0) return;
+/**
+ * Scrolls the boxes around an element, the nearest first, until it can be seen, together with the one above it if there
+ * is room for both. The page itself is left alone.
+ */
+export const scrollIntoBand = (element: HTMLElement, above?: Element | null): void => {
+  const ownPlace = element.getBoundingClientRect();
+  if (ownPlace.height === 0) return;
   const boxes = ancestorsOf(element).map((box) => ({ box, overflow: getComputedStyle(box).overflowY }));
   const clipping = boxes.filter(({ overflow }) => /auto|scroll|hidden|clip/.test(overflow));
   const band = clipping.reduce((narrowed, { box }) => overlap(narrowed, insideOf(box)), visibleBand());
+  const placeAbove = above?.getBoundingClientRect();
+  const fitsBoth = placeAbove && placeAbove.height > 0 && ownPlace.bottom - placeAbove.top <= heightOf(band);
+  const first = above && fitsBoth ? above : element;
+  const place = (): Band => ({
+    top: first.getBoundingClientRect().top,
+    bottom: element.getBoundingClientRect().bottom,
+  });
   for (const { box, overflow } of boxes) {
     if (!/auto|scroll/.test(overflow) || !sticksOut(place(), band)) continue;
     box.scrollTop += place().top - band.top;

@@ -6,6 +6,7 @@ import { useAppStore } from "#ui/store/app-store.ts";
 import { isSelectedStopping, isSelectedStreaming } from "../draft/canvas-facts.ts";
 import { useDraft } from "../draft/drafts.ts";
 import { stopCurrentTurn } from "../draft/submit-draft.ts";
+import "./collapsed-bar.css";
 
 /** More than fits on the widest line; a draft may be a book. */
 const previewLength = 400;

@@ -3,6 +3,7 @@ import { useIsSending } from "../draft/draft-store.ts";
 import type { ModeChoice } from "../draft/use-execution-mode.ts";
 import { announceComposerControls, keepKeyboardOnPointerDown } from "../keyboard/keep-keyboard-open.ts";
 import { ExecutionModeSwitch } from "./execution-mode-switch.tsx";
+import "./composer-card.css";
 
 interface ComposerCardProps {
   readonly context: ReactNode;

@@ -10,6 +10,8 @@ import { AttachmentMenu } from "./attachments/attachment-menu.tsx";
 import { ComposerCard } from "./composer-card.tsx";
 import { type FieldAttributes, MessageField } from "./message-field.tsx";
 import { SendButton, type SendButtonAction } from "./send-button.tsx";
+import "./composer-frame.css";
+import "./tool-button.css";
 
 /** What every mode is given. It hands all of it on. */
 export interface ComposerPlace {

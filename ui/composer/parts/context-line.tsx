@@ -6,6 +6,7 @@ import { truncateText } from "#ui/shared/truncate-text.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { selectCanvasFacts, selectedCard } from "../draft/canvas-facts.ts";
 import { useIsSending } from "../draft/draft-store.ts";
+import "./context-line.css";
 
 interface ContextLineProps {
   readonly tone?: "amber" | "sky";

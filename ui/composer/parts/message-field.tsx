@@ -12,6 +12,7 @@ import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { setDraftText, useDraft } from "../draft/drafts.ts";
 import { useComposerKeyboardLayout } from "../keyboard/use-keyboard-layout.ts";
+import "./message-field.css";
 
 /** Whatever a text area takes, but the text: that is the draft's. */
 export interface FieldAttributes

@@ -1,6 +1,6 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { madeWith, usePress } from "#ui/shared/gestures/use-press.ts";
+import { pressSource, usePress } from "#ui/shared/gestures/use-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { SendIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { pendingAttachmentsFor } from "#ui/store/account/attachment-drafts.ts";
@@ -11,6 +11,7 @@ import { type ComposerMode, hasContent } from "../draft/composer-mode.ts";
 import { useIsBusy } from "../draft/draft-store.ts";
 import { useDraft } from "../draft/drafts.ts";
 import { stopCurrentTurn } from "../draft/submit-draft.ts";
+import "./send-button.css";
 
 /** What a press of the send button does. */
 export interface SendButtonAction {
@@ -87,7 +88,7 @@ const useActionPress = ({ name, act }: SendButtonAction, actsOnMouseDown: boolea
 
   const onPress = (event: MouseEvent): void => {
     const at = event.timeStamp;
-    if (madeWith(event) === "pointer" && pressedFor.current !== name) return;
+    if (pressSource(event) === "pointer" && pressedFor.current !== name) return;
     pressedFor.current = null;
     if (last.current && last.current.name !== name && at - last.current.at < doublePressMs) return;
     last.current = { name, at };

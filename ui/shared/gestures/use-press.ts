@@ -1,7 +1,7 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 import { exceedsPanSlop } from "./gesture-values.ts";
 
-export type PressedWith = "pointer" | "keys";
+export type PressSource = "pointer" | "keyboard";
 
 type ButtonPointerEvent = PointerEvent<HTMLButtonElement>;
 type PointerPlace = Pick<PointerEvent, "pointerId" | "clientX" | "clientY">;
@@ -45,9 +45,9 @@ export const usePress = (act: (event: MouseEvent<HTMLButtonElement>) => unknown)
   };
 };
 
-/** A click made with the keys, or by a screen reader, counts no presses. */
-export const madeWith = ({ type, detail }: MouseEvent): PressedWith =>
-  type === "click" && detail === 0 ? "keys" : "pointer";
+/** A click made with the keyboard, or by a screen reader, counts no presses. */
+export const pressSource = ({ type, detail }: MouseEvent): PressSource =>
+  type === "click" && detail === 0 ? "keyboard" : "pointer";
 
 const isPrimaryTouch = ({ pointerType, button }: PointerEvent): boolean =>
   (pointerType === "touch" || pointerType === "pen") && button === 0;
@@ -61,4 +61,4 @@ const endsOnButton = ({ currentTarget, clientX, clientY }: ButtonPointerEvent): 
 };
 
 const isClickAfterTouch = (click: MouseEvent, touchedAt: number | null): boolean =>
-  madeWith(click) === "pointer" && touchedAt !== null && click.timeStamp - touchedAt <= lateClickMs;
+  pressSource(click) === "pointer" && touchedAt !== null && click.timeStamp - touchedAt <= lateClickMs;

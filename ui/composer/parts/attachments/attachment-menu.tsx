@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
-import { madeWith, type PressedWith, usePress } from "#ui/shared/gestures/use-press.ts";
+import { type PressSource, pressSource, usePress } from "#ui/shared/gestures/use-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AttachIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { spaceAboveAnchor } from "#ui/shared/layout/device-layout.ts";
@@ -25,11 +25,11 @@ interface AttachmentMenuProps {
 /** The paper clip, and the menu of what can be attached. */
 export const AttachmentMenu = ({ rules }: AttachmentMenuProps) => {
   const { t } = useLanguage();
-  const [openedBy, setOpenedBy] = useState<PressedWith | null>(null);
+  const [openedBy, setOpenedBy] = useState<PressSource | null>(null);
   const open = openedBy !== null;
   const button = useRef<HTMLButtonElement>(null);
   const isBusy = useIsBusy();
-  const press = usePress((event) => setOpenedBy(open ? null : madeWith(event)));
+  const press = usePress((event) => setOpenedBy(open ? null : pressSource(event)));
   return (
     <span className="attachment-menu-anchor" data-composer-keep-keyboard>
       <button
@@ -61,7 +61,7 @@ const leaveFocusAlone = (event: MouseEvent): void => event.preventDefault();
 
 interface MenuPanelProps extends AttachmentMenuProps {
   readonly button: RefObject<HTMLElement | null>;
-  readonly openedBy: PressedWith;
+  readonly openedBy: PressSource;
   readonly onClose: () => void;
 }
 
@@ -73,7 +73,7 @@ const MenuPanel = ({ rules, button, openedBy, onClose }: MenuPanelProps) => {
     if (!button.current || !panel.current) return;
     const stopPlacing = keepAbove(button.current, panel.current);
     // Out of the field, so that the keyboard makes room.
-    (openedBy === "keys" ? panel.current.querySelector("button") : panel.current)?.focus({ preventScroll: true });
+    (openedBy === "keyboard" ? panel.current.querySelector("button") : panel.current)?.focus({ preventScroll: true });
     return stopPlacing;
   }, [button, openedBy]);
 
