@@ -13,7 +13,7 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{engine,ui,page,emulators,tools}/**/*.test.{ts,tsx}"],
-          setupFiles: "tests/patient-waits.ts",
+          setupFiles: "tests/wait-timeouts.ts",
           ...limits,
         },
       },

@@ -111,7 +111,7 @@ const rowsOf = async ({ id }: Person): Promise<string> => {
   return JSON.stringify(rows);
 };
 
-test.for([1, 2])("two accounts never mix, in whatever order things happen (%i)", { timeout: 180_000 }, async (seed) => {
+test.for([1, 2])("two accounts never mix, in whatever order things happen (%i)", async (seed) => {
   const random = seededRandom(seed);
   let [shown, hidden] = [await createOwner("heron"), await createOwner("tern")];
   const owners = [shown, hidden];

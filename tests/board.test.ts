@@ -188,7 +188,7 @@ test("a tap on the question opens the card, however close to its buttons", async
       .getByRole("button", { name: /^Delete/ })
       .boundingBox()) ?? expect.unreachable();
   await (await Fingers.on(page)).tap({ x: button.x + button.width / 2, y: button.y + button.height + 8 });
-  await expect.poll(opened, { timeout: 5_000 }).toEqual([0]);
+  await expect.poll(opened).toEqual([0]);
 });
 
 test("a large canvas keeps few cards on the page, and opens a tile of its map", async () => {

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
+import { Fingers } from "./fingers.ts";
 import { type Device, openWorld, type Phone, type World } from "./whole-app.ts";
 
 let world: World;
@@ -58,19 +59,10 @@ const openStaleLink = (page: Page) =>
   page.evaluate(() => window.emulatedPhone.openLink("mossferry://auth/callback?state=stale&code=stale"));
 const timesLeft = (page: Page) => page.evaluate(() => window.emulatedPhone.calls("App", "minimizeApp").length);
 
-/** A finger that comes to rest before it lifts: after a fling, the browser would take the next tap for its brake. */
 const swipe = async (page: Page, [x, y]: readonly [number, number], [dx, dy]: readonly [number, number]) => {
-  const screen = await page.context().newCDPSession(page);
-  const now = Date.now() / 1_000;
-  for (const part of [0, 0.25, 0.5, 0.75, 1]) {
-    await screen.send("Input.dispatchTouchEvent", {
-      type: part === 0 ? "touchStart" : "touchMove",
-      touchPoints: [{ x: x + dx * part, y: y + dy * part }],
-      timestamp: now - 0.5 + part / 10,
-    });
-  }
-  await screen.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [], timestamp: now });
-  await screen.detach();
+  const fingers = await Fingers.on(page);
+  await fingers.slide({ x, y }, { x: dx, y: dy });
+  await fingers.up();
 };
 
 test("on a phone the back button closes one thing at a time, from the top, and only then leaves", async () => {

@@ -82,11 +82,9 @@ test("an account that was never on screen tells of an answer on another phone, i
   await other.signIn(work.email);
   const card = await ask(other, "a barge");
   // Nothing wakes the phone: it has to come upon the answer with one of its regular syncs.
-  await expect
-    .poll(() => notificationsOn(phone), { timeout: 60_000 })
-    .toMatchObject([{ title: "Mossferry · New reply", body: "a barge" }]);
+  await expect.poll(() => notificationsOn(phone)).toMatchObject([{ title: "Mossferry · New reply", body: "a barge" }]);
 
   expect(await tapNotification(phone)).toMatchObject({ nodeId: card.id, canvasId: card.canvasId });
   expect(await phone.page.evaluate(() => api.auth.status())).toMatchObject({ email: work.email });
   expect(await phone.page.evaluate((id) => api.node.tree(id), card.canvasId)).toMatchObject([{ id: card.id }]);
-}, 120_000);
+});

@@ -17,6 +17,9 @@ let network: EmulatedNetwork;
 let phone: PhoneServer;
 let folder: string;
 
+/** The responses below that are still open. */
+const streams: WritableStreamDefaultWriter<Uint8Array>[] = [];
+
 /** A host without a word on cross-origin requests, except below /open. */
 const world: EmulatedHost = {
   name: "world",
@@ -36,16 +39,9 @@ const world: EmulatedHost = {
       return new Response(null, { status: 302, headers: { location } });
     }
     if (pathname === "/open/stream") {
-      const pieces = new ReadableStream({
-        start: async (controller) => {
-          for (const piece of ["one ", "two ", "three"]) {
-            controller.enqueue(new TextEncoder().encode(piece));
-            await new Promise((done) => setTimeout(done, 150));
-          }
-          controller.close();
-        },
-      });
-      return new Response(pieces, { headers: { ...allowed, "content-type": "text/event-stream" } });
+      const { readable, writable } = new TransformStream<Uint8Array>();
+      streams.push(writable.getWriter());
+      return new Response(readable, { headers: { ...allowed, "content-type": "text/event-stream" } });
     }
     if (pathname === "/open/notes") return new Response("Notes from afar", { headers: allowed });
     if (pathname === "/bytes") return new Response(new Uint8Array(await request.arrayBuffer()).join(" "));
@@ -173,16 +169,23 @@ test("native requests know no cross-origin limits and answer whole; the web view
     "https://world.mossferry.test/open/echo",
   ]);
 
-  const pieces = await page.evaluate(async () => {
-    const read = async (request: typeof fetch) => {
+  await page.evaluate(() => {
+    const read = async (request: typeof fetch): Promise<void> => {
       const { body } = await request("https://world.mossferry.test/open/stream");
-      const heard: string[] = [];
-      for await (const piece of body ?? []) heard.push(new TextDecoder().decode(piece));
-      return heard;
+      for await (const piece of body ?? []) packages.heard.push(new TextDecoder().decode(piece));
     };
-    return [await read(CapacitorWebFetch), await read(fetch)];
+    void read(CapacitorWebFetch);
+    void read(fetch);
   });
-  expect(pieces).toEqual([["one ", "two ", "three"], ["one two three"]]);
+  const heard = () => page.evaluate(() => packages.heard);
+  await expect.poll(() => streams.length).toBe(2);
+  const pieces = ["one ", "two ", "three"];
+  for (const [index, piece] of pieces.entries()) {
+    for (const stream of streams) void stream.write(new TextEncoder().encode(piece));
+    await expect.poll(heard).toEqual(pieces.slice(0, index + 1));
+  }
+  for (const stream of streams) void stream.close();
+  await expect.poll(heard).toEqual([...pieces, "one two three"]);
 });
 
 test("native requests carry files and forms whole, and ruin other bytes as a phone does", async () => {
@@ -370,34 +373,36 @@ test("the app follows back presses, minimising, links and notifications", async 
 });
 
 test("tests can slow, fail and silence any call, and cut the network", async () => {
+  const failure = { message: "An OS error occurred (-1)", code: "osError" };
   const rules = [
-    {
-      plugin: "SecureStorage",
-      method: "internalGetItem",
-      times: 1,
-      fail: { message: "An OS error occurred (-1)", code: "osError" },
-    },
-    { plugin: "App", method: "getInfo", delayMs: 100, result: { version: "9.9.9" } },
+    { plugin: "SecureStorage", method: "internalGetItem", times: 1, fail: failure },
+    { plugin: "App", method: "getInfo", delayMs: 3_600_000, result: { version: "9.9.9" } },
     { plugin: "App", method: "getState", hang: true as const },
   ];
   const page = await openPhone("", { rules });
-  const seen = await page.evaluate(async () => {
-    const { App, SecureStorage } = packages;
-    const read = () => SecureStorage.getItem("key").catch(({ code }) => code);
-    const inTime = <Result>(call: Promise<Result>) =>
-      Promise.race([call, new Promise((done) => setTimeout(done, 50, "late"))]);
-    const results = [await read(), await read(), await inTime(App.getInfo()), (await App.getInfo()).version];
-    results.push(await inTime(App.getState()));
+  await page.clock.install();
+  const read = () => page.evaluate(() => packages.SecureStorage.getItem("key").catch(({ code }) => code));
+  const heard = () => page.evaluate(() => packages.heard);
+  await page.evaluate(() => {
+    const { App, heard } = packages;
+    void App.getInfo().then(({ version }) => heard.push(version));
+    void App.getState().then((state) => heard.push(state));
+  });
+  expect([await read(), await read(), await heard()]).toEqual(["osError", null, []]);
+  await page.clock.fastForward(3_600_000);
+  await expect.poll(heard).toEqual(["9.9.9"]);
+
+  const offline = await page.evaluate(async () => {
     window.emulatedPhone.setOnline(false);
     const request = (init: RequestInit) =>
       fetch("https://world.mossferry.test/closed", init).then(
         () => "answered",
         ({ message, code }) => code ?? message,
       );
-    results.push(navigator.onLine, await request({}), await request({ method: "POST", body: "text" }));
-    return [...results, window.emulatedPhone.calls("SecureStorage").length];
+    return [navigator.onLine, await request({}), await request({ method: "POST", body: "text" })];
   });
-  expect(seen).toEqual(["osError", null, "late", "9.9.9", "late", false, "Failed to fetch", "UnknownHostException", 2]);
+  expect(offline).toEqual([false, "Failed to fetch", "UnknownHostException"]);
+  expect(await page.evaluate(() => window.emulatedPhone.calls("SecureStorage").length)).toBe(2);
 });
 
 test("a connection that breaks reaches the page as a failure, and nobody repeats the request", async () => {

@@ -13,7 +13,7 @@ afterAll(() => world.close());
 /** Tall for its length: a second of it is more than a screen. */
 const lines = (count: number): string => Array.from({ length: count }, (_, line) => `L${line}`).join("\n\n");
 /** Grows for longer than a test may take. */
-const endless = { text: lines(4_000) };
+const endless = { text: lines(20_000) };
 
 const wideTable = ["Column", "---", "0123456789"].map((cell) => `|${`${cell}|`.repeat(12)}`).join("\n");
 

@@ -3,7 +3,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, BrowserContextOptions, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { type PhoneServer, startPhone } from "#emulators/phone/start-phone.ts";
 import { launchBrowser } from "./browser.ts";
 import { builtPage } from "./built-page.ts";
@@ -12,7 +12,6 @@ import { builtPage } from "./built-page.ts";
 const address = "http://localhost/some/folder/";
 
 let browser: Browser;
-/** Serves the page as it is being written; the other tests open the built one. */
 let phone: PhoneServer;
 let dataFolder: string;
 let pageFolder: string;
@@ -20,8 +19,8 @@ let pageFolder: string;
 beforeAll(async () => {
   browser = await launchBrowser();
   dataFolder = await mkdtemp(join(tmpdir(), "phones-"));
-  phone = await startPhone({ port: 0, dataFolder, page: "development" });
   pageFolder = await builtPage(join(dataFolder, "page"));
+  phone = await startPhone({ port: 0, dataFolder, page: { folder: pageFolder } });
 });
 
 afterAll(async () => {
@@ -179,3 +178,11 @@ test.each(["none", "android", "ios"])(
     expect(await page.locator("#root > *").count()).toBe(1);
   },
 );
+
+test("the page starts from its sources too, as it is being written", async () => {
+  const server = await startPhone({ port: 0, dataFolder, page: "development" });
+  onTestFinished(() => server.close());
+  const page = await browser.newPage({ locale: "en-US" });
+  await page.goto(server.url);
+  await signInScreen(page).waitFor();
+});

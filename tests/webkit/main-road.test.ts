@@ -19,27 +19,27 @@ const isEndInSight = (): boolean => {
   return answer?.contains(document.elementFromPoint(left + 5, bottom - 5)) ?? false;
 };
 
-test("every main screen works in the engine that iPhones have", async () => {
+/** Every main screen belongs into this walk. */
+test("the app works in WebKit, which every iPhone runs", async () => {
   const { page } = webKit;
   // As narrow as its window gets.
   await page.resize(447, 882);
   await page.goto(`${world.phoneUrl}/?phone=ios`);
   await page.evaluate(() => {
-    const faults: string[] = [];
-    Object.assign(globalThis, { faults });
-    window.addEventListener("error", ({ message }) => faults.push(message));
-    window.addEventListener("unhandledrejection", ({ reason }) => faults.push(String(reason)));
+    const note = (fault: unknown): void => sessionStorage.setItem("uncaught", String(fault));
+    window.addEventListener("error", ({ message }) => note(message));
+    window.addEventListener("unhandledrejection", ({ reason }) => note(reason));
   });
   const ask = async (question: string): Promise<void> => {
-    await page.press(".composer-shell textarea");
+    await page.click(".composer-shell textarea");
     await page.type(question);
-    await page.press("button", "Send");
-    await page.see(".node-detail [aria-current=true]", question);
-    await page.see(".composer-shell", "Branching from");
+    await page.click("button", "Send");
+    await page.waitFor(".node-detail [aria-current=true]", question);
+    await page.waitFor(".composer-shell", "Branching from");
   };
 
-  await page.press("button", "Sign in / Sign up");
-  await page.inNewWindow(() => page.press("button", "New account"));
+  await page.click("button", "Sign in / Sign up");
+  await page.inPopup(() => page.click("button", "New account"));
   await ask("Why is the sky blue?");
 
   await ask("Count to 450");
@@ -49,17 +49,17 @@ test("every main screen works in the engine that iPhones have", async () => {
   await page.scroll(".node-detail-scroll", 10_000);
   await expect.poll(() => page.evaluate(isEndInSight)).toBe(true);
 
-  await page.press(".node-detail button", "Close");
-  await page.press("button", "Fit view");
-  await page.press(".turn-node", "Why is the sky blue?");
+  await page.click(".node-detail button", "Close");
+  await page.click("button", "Fit view");
+  await page.click(".turn-node", "Why is the sky blue?");
   await ask("And at night?");
-  await page.press(".node-detail button", "Close");
+  await page.click(".node-detail button", "Close");
   await expect.poll(() => page.evaluate(() => document.querySelectorAll(".turn-node").length)).toBe(3);
 
-  await page.press("button", "Show canvas list");
-  await page.press("button", "Settings");
-  await page.press(".settings-panel label", "Advanced mode");
-  await page.press(".settings-panel button", "Close");
+  await page.click("button", "Show canvas list");
+  await page.click("button", "Settings");
+  await page.click(".settings-panel label", "Advanced mode");
+  await page.click(".settings-panel button", "Close");
 
-  expect(await page.evaluate(() => (globalThis as unknown as { faults: readonly string[] }).faults)).toEqual([]);
+  expect(await page.evaluate(() => sessionStorage.getItem("uncaught"))).toBeNull();
 });

@@ -3,10 +3,10 @@ import { once } from "node:events";
 import { createServer } from "node:net";
 import type { Readable } from "node:stream";
 import { hasWebKit } from "../../tools/find-browsers.ts";
-import { DrivenPage, until } from "./driven-page.ts";
+import { WebDriverPage, waitFor } from "./webdriver-page.ts";
 
 export interface WebKit {
-  readonly page: DrivenPage;
+  readonly page: WebDriverPage;
   close(): Promise<void>;
 }
 
@@ -31,10 +31,10 @@ export const openWebKit = async (): Promise<WebKit> => {
   const driver = spawn("WebKitWebDriver", [`--port=${port}`], { stdio: "ignore", env });
   started.defer(() => end(driver));
   const address = `http://127.0.0.1:${port}`;
-  await until(() => fetch(`${address}/status`).catch(() => null), "WebKit's driver");
+  await waitFor(() => fetch(`${address}/status`).catch(() => null), "WebKitWebDriver");
 
   const args = ["--automation", "--javascript-can-open-windows-automatically=true"];
-  const page = await DrivenPage.open(address, { "webkitgtk:browserOptions": { args } });
+  const page = await WebDriverPage.open(address, { "webkitgtk:browserOptions": { args } });
   started.defer(() => page.close());
   const running = started.move();
   return { page, close: () => running.disposeAsync() };

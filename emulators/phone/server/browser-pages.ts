@@ -74,14 +74,17 @@ const sentHeaders = ({ headers }: IncomingMessage): Record<string, string> =>
       .map(([name, value]) => [name, String(value)]),
   );
 
-/** Hands the app's link to the window that opened the browser, or starts the app with it. */
+/**
+ * Hands the app's link to the window that opened the browser, or starts the app with it. On an iPhone the browser then
+ * lies over the app until the app closes it.
+ */
 const openAppPage = `<!doctype html>
 <title>Mossferry</title>
 <script>
   const link = new URLSearchParams(location.search).get("to");
   try {
     opener.emulatedPhone.openLink(link);
-    close();
+    if (opener.emulatedPhone.platform !== "ios") close();
   } catch {
     location.replace("/?link=" + encodeURIComponent(link));
   }
