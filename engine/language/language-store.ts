@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { chooseLanguage, formerLanguageKey, type Language, languageKey } from "#engine/shared/language-choice.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 
@@ -33,7 +34,7 @@ export const setLanguage = (language: Language): void => {
   if (changed) for (const listener of [...store.listeners]) listener();
 };
 
-export const subscribeLanguage = (listener: () => void): (() => void) => {
+export const subscribeLanguage = (listener: () => void): Unsubscribe => {
   store.listeners.add(listener);
   return () => store.listeners.delete(listener);
 };

@@ -22,9 +22,9 @@ export interface AnsweredQuestion {
 const questionStatuses = ["pending", "unanswered", "ended", "skipped", "answered"] as const;
 export type QuestionStatus = (typeof questionStatuses)[number];
 
-const mostQuestions = 4;
-const longestQuestion = 4_000;
-const longestAnswer = 16_000;
+const maxQuestions = 4;
+const maxQuestionLength = 4_000;
+const maxAnswerLength = 16_000;
 
 /** The valid record that knows most, whatever the order of the records; undefined when none is valid. */
 export const mergeQuestionActivity = (...records: readonly unknown[]): QuestionActivity | undefined => {
@@ -57,15 +57,15 @@ const readQuestionActivity = (record: unknown): QuestionActivity | undefined => 
     ...(typeof answerNodeId === "string" && { answerNodeId }),
     status,
     updatedAt,
-    questions: questions.slice(0, mostQuestions).flatMap((question) => readQuestion(question, status)),
+    questions: questions.slice(0, maxQuestions).flatMap((question) => readQuestion(question, status)),
   };
 };
 
 const readQuestion = (value: unknown, status: QuestionStatus): readonly AnsweredQuestion[] => {
   if (!isPlainObject(value) || typeof value.question !== "string") return [];
-  const question = clipUnits(value.question, longestQuestion);
+  const question = clipUnits(value.question, maxQuestionLength);
   if (status !== "answered" || typeof value.answer !== "string") return [{ question }];
-  return [{ question, answer: clipUnits(value.answer, longestAnswer) }];
+  return [{ question, answer: clipUnits(value.answer, maxAnswerLength) }];
 };
 
 /** What is read here of the questions that a running turn asks. */

@@ -10,17 +10,3 @@ export const logSyncDiagnostic = (platform: Pick<Platform, "writeDiagnostic">, e
   if (platform.writeDiagnostic) writeSyncDiagnostic(platform, entry);
   else console.info("MOSChat", JSON.stringify(entry));
 };
-
-/** Warns that an action of the platform failed and that the app goes on without it. */
-export const warnActionFailed = (action: string, error: unknown): void => {
-  console.warn(`${action}失败`, error);
-};
-
-/** Runs an action of the platform that the app can do without: a failure is only a warning. */
-export const attemptAction = async (action: string, run: () => unknown): Promise<void> => {
-  try {
-    await run();
-  } catch (error) {
-    warnActionFailed(action, error);
-  }
-};

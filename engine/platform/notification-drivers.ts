@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 export type NotificationPermission = "prompt" | "prompt-with-rationale" | "granted" | "denied";
 
 export interface SystemNotification {
@@ -33,7 +34,7 @@ export interface LocalNotificationDriver {
   /** The ids of the notifications that are still on show. */
   deliveredIds(): Promise<readonly number[]>;
   /** `actionId` is "tap" for a tap on the notification itself; `extra` comes back as it was scheduled. */
-  onAction(listener: (action: NotificationAction) => void): Promise<() => void>;
+  onAction(listener: (action: NotificationAction) => void): Promise<Unsubscribe>;
 }
 
 export interface NotificationAction {
@@ -49,7 +50,7 @@ export interface PushDriver {
   register(): Promise<void>;
   unregister(): Promise<void>;
   /** Resolves when all four are installed. */
-  listen(listeners: PushListeners): Promise<() => void>;
+  subscribe(listeners: PushListeners): Promise<Unsubscribe>;
   /** Android only: gives up the present device token for a new one; null when none came. */
   readonly renewToken: (() => Promise<string | null>) | null;
   /** iOS only: which of Apple's push environments this build belongs to, "development" or "production". */

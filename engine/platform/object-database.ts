@@ -40,7 +40,7 @@ export class ObjectDatabase {
   }
 
   /**
-   * Runs the body inside one transaction and answers when that is complete; a failed body undoes it. The body may await
+   * Runs the body inside one transaction and resolves when that is complete; a failed body undoes it. The body may await
    * requests of the transaction and nothing else, or the transaction ends under it. A body that also acts outside the
    * database says so by `repeatable: false`; once begun it is not run again.
    */
@@ -98,7 +98,7 @@ const openIndexedDb = ({ name, upgrade, openFailure }: ObjectDatabaseOptions): P
     request.onerror = () => reject(request.error ?? new Error(openFailure));
   });
 
-/** Answers the body's result once the transaction is complete. A failed body aborts it, and its own error is the answer. */
+/** Returns the body's result once the transaction is complete. A failed body aborts it, and the call fails with the body's error. */
 export const runTransaction = async <Result>(
   transaction: IDBTransaction,
   body: (transaction: IDBTransaction) => Result | Promise<Result>,

@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { LocalNotificationDriver, PushDriver } from "./notification-drivers.ts";
 import type { SecureStore } from "./secure-store.ts";
 import type { SqliteConnection } from "./sqlite-connection.ts";
@@ -49,9 +50,9 @@ export interface AppLifecycle {
   version(): Promise<string>;
   minimize(): Promise<void>;
   /** Android only: null where there is no back button. */
-  readonly onBackButton: ((listener: () => void) => Promise<() => void>) | null;
-  onUrlOpen(listener: (url: string) => void): Promise<() => void>;
-  onActiveChange(listener: (active: boolean) => void): Promise<() => void>;
+  readonly onBackButton: ((listener: () => void) => Promise<Unsubscribe>) | null;
+  onUrlOpen(listener: (url: string) => void): Promise<Unsubscribe>;
+  onActiveChange(listener: (active: boolean) => void): Promise<Unsubscribe>;
 }
 
 /** The system browser's view over the page. */
@@ -79,7 +80,7 @@ export interface Insets {
 
 export interface SafeArea {
   getInsets(): Promise<Partial<Insets>>;
-  onInsetsChanged(listener: (insets: Partial<Insets>) => void): Promise<() => void>;
+  onInsetsChanged(listener: (insets: Partial<Insets>) => void): Promise<Unsubscribe>;
 }
 
 export interface UpdateDriver {
@@ -106,7 +107,7 @@ export interface FileDriver {
   readonly transfers: {
     save(file: TransferredFile): Promise<SavedFile>;
     preview(file: TransferredFile): Promise<SavedFile>;
-    onProgress(listener: (event: Readonly<Record<string, unknown>>) => void): Promise<() => void>;
+    onProgress(listener: (event: Readonly<Record<string, unknown>>) => void): Promise<Unsubscribe>;
   } | null;
   openAttachment(file: { readonly name: string; readonly data: string; readonly open: boolean }): Promise<SavedFile>;
   open(file: { readonly uri: string }): Promise<void>;

@@ -1,4 +1,4 @@
-import { keepSuccess } from "#engine/shared/async.ts";
+import { memoizeSuccess } from "#engine/shared/async.ts";
 import type { SqliteConnection, SqliteRow, SqliteValue } from "./sqlite-connection.ts";
 
 /** What is used of the SQLite plugin's connection manager. */
@@ -31,14 +31,14 @@ interface PluginConnection {
 export const createSqliteOpener = (
   loadManager: () => Promise<SqliteManager>,
 ): ((name: string) => Promise<SqliteConnection>) => {
-  const checkedManager = keepSuccess(async () => {
+  const checkedManager = memoizeSuccess(async () => {
     const manager = await loadManager();
     await manager.checkConnectionsConsistency();
     return manager;
   });
   const openers = new Map<string, () => Promise<SqliteConnection>>();
   return (name) => {
-    const open = openers.get(name) ?? keepSuccess(async () => openDatabase(await checkedManager(), name));
+    const open = openers.get(name) ?? memoizeSuccess(async () => openDatabase(await checkedManager(), name));
     openers.set(name, open);
     return open();
   };

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { createSerialQueue, joinSignals, keepSuccess, mapWithConcurrency, wait, withTimeout } from "./async.ts";
+import { anySignal, createSerialQueue, mapWithConcurrency, memoizeSuccess, wait, withTimeout } from "./async.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -34,7 +34,7 @@ describe("joined signals", () => {
   test("abort with the first signal and keep its reason", () => {
     const caller = new AbortController();
     const limit = new AbortController();
-    const signal = joinSignals(caller.signal, undefined, limit.signal);
+    const signal = anySignal(caller.signal, undefined, limit.signal);
     expect(signal.aborted).toBe(false);
     limit.abort("too slow");
     caller.abort("not wanted");
@@ -42,7 +42,7 @@ describe("joined signals", () => {
   });
 
   test("are aborted from the start when one of them is", () => {
-    expect(joinSignals(new AbortController().signal, AbortSignal.abort("over")).reason).toBe("over");
+    expect(anySignal(new AbortController().signal, AbortSignal.abort("over")).reason).toBe("over");
   });
 });
 
@@ -64,7 +64,7 @@ test("a serial queue runs one job at a time and goes on after a failure", async 
 
 test("a kept result is made once, a failed attempt is made again", async () => {
   const task = vi.fn(async () => "open").mockRejectedValueOnce(new Error("busy"));
-  const open = keepSuccess(task);
+  const open = memoizeSuccess(task);
   await expect(Promise.all([open(), open()])).rejects.toThrow("busy");
   expect(await Promise.all([open(), open()])).toEqual(["open", "open"]);
   expect(task).toHaveBeenCalledTimes(2);

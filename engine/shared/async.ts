@@ -22,7 +22,7 @@ let pause: Promise<void> | null = null;
  * For work in many small steps: awaited between them, it lets the page draw and take taps once such work has kept it busy
  * for long enough. All of it takes its breaks together, so that they come as often however much there is.
  */
-export const breathe = async (): Promise<void> => {
+export const yieldToPage = async (): Promise<void> => {
   if (performance.now() - busySince < busyMs) return;
   pause ??= nextTask().then(() => {
     busySince = performance.now();
@@ -60,7 +60,7 @@ export const timeoutSignal = (milliseconds: number): AbortSignal => {
  * A signal that aborts with the first of the signals that does, and with its reason, until it is released. Older iOS web
  * views lack `AbortSignal.any`.
  */
-export const followSignals = (
+export const releasableSignal = (
   ...signals: readonly (AbortSignal | null | undefined)[]
 ): { readonly signal: AbortSignal; release(): void } => {
   const sources = signals.filter((signal) => signal !== null && signal !== undefined);
@@ -81,8 +81,8 @@ export const followSignals = (
  * The same for signals that end together, such as those of one task. The listeners go with the first abort: on a signal
  * that lives on they pile up unless a time limit is joined to it.
  */
-export const joinSignals = (...signals: readonly (AbortSignal | null | undefined)[]): AbortSignal =>
-  followSignals(...signals).signal;
+export const anySignal = (...signals: readonly (AbortSignal | null | undefined)[]): AbortSignal =>
+  releasableSignal(...signals).signal;
 
 /** The outcome of the work, or the signal's reason as soon as it aborts. The work itself goes on. */
 export const untilAborted = <Result>(work: Promise<Result>, signal: AbortSignal | null | undefined): Promise<Result> =>
@@ -107,7 +107,7 @@ export const withTimeout = async <Result>(
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {
       const error = new DOMException(message, "TimeoutError");
-      // Rejected first, so that a task that answers the abort with another error comes too late.
+      // Rejected first, so that a task that meets the abort with another error comes too late.
       reject(error);
       controller.abort(error);
     }, milliseconds);
@@ -120,7 +120,7 @@ export const withTimeout = async <Result>(
 };
 
 /** Shares one run of the task and keeps its result; after a failure the next call runs it again. */
-export const keepSuccess = <Result>(task: () => Promise<Result>): (() => Promise<Result>) => {
+export const memoizeSuccess = <Result>(task: () => Promise<Result>): (() => Promise<Result>) => {
   let kept: Promise<Result> | null = null;
   return () => {
     if (kept) return kept;
@@ -147,7 +147,7 @@ export const createSerialQueue = (): SerialQueue => {
 };
 
 /**
- * Works on up to `limit` items at a time and answers in their order. After a failure no new item is begun; the call
+ * Works on up to `limit` items at a time and returns the results in their order. After a failure no new item is begun; the call
  * fails with the first failure once the items in work have ended.
  */
 export const mapWithConcurrency = async <Item, Result>(

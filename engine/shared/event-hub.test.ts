@@ -1,7 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { EventHub } from "./event-hub.ts";
 
 test("every listener hears an event in order of subscription, whatever the others do", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => undefined);
   const hub = new EventHub();
   const heard: string[] = [];
   const removeSecond = hub.on("nodeDelta", ({ chunk }) => heard.push(`second ${chunk}`));
@@ -19,4 +20,5 @@ test("every listener hears an event in order of subscription, whatever the other
   hub.emit("nodeDelta", { nodeId: "card", chunk: "2", textSoFar: "12" });
 
   expect(heard).toEqual(["twice 1", "twice 1", "twice 2"]);
+  expect(log.mock.calls).toEqual(Array(2).fill([expect.stringContaining("nodeDelta"), new Error("a broken listener")]));
 });

@@ -18,7 +18,7 @@ export type EngineEventName = keyof EngineEvents;
 export class EventHub {
   readonly #listeners = new Map<string, Set<Subscription>>();
 
-  on<Name extends EngineEventName>(name: Name, listener: (event: EngineEvents[Name]) => void): () => void {
+  on<Name extends EngineEventName>(name: Name, listener: (event: EngineEvents[Name]) => void): Unsubscribe {
     // A record of its own for each subscription, so that one listener may subscribe twice.
     const subscription: Subscription = { listener: listener as Subscription["listener"] };
     const subscriptions = this.#listeners.get(name) ?? new Set();
@@ -33,12 +33,16 @@ export class EventHub {
     for (const { listener } of [...(this.#listeners.get(name) ?? [])]) {
       try {
         listener(event);
-      } catch {
+      } catch (error) {
         // Whoever emits has nothing to do with a listener's fault.
+        console.error(`处理事件 ${name} 失败`, error);
       }
     }
   }
 }
+
+/** Ends a subscription: from then on the listener is not called. */
+export type Unsubscribe = () => void;
 
 interface Subscription {
   readonly listener: (event: EngineEvents[EngineEventName]) => void;

@@ -1,4 +1,4 @@
-const longestUrl = 8_192;
+const maxUrlLength = 8_192;
 
 /** The address, or null when the text is none. (`URL.parse` and `URL.canParse` are missing in older web views.) */
 export const parseUrl = (text: string, base?: string): URL | null => {
@@ -11,7 +11,7 @@ export const parseUrl = (text: string, base?: string): URL | null => {
 
 /** The address in normal form if it is a public HTTPS address without credentials, else null. */
 export const normalizePublicHttpsUrl = (value: unknown): string | null => {
-  const url = typeof value === "string" && value.length <= longestUrl ? parseUrl(value.trim()) : null;
+  const url = typeof value === "string" && value.length <= maxUrlLength ? parseUrl(value.trim()) : null;
   if (url?.protocol !== "https:" || url.username || url.password || isPrivateHost(url.hostname)) return null;
   return url.href;
 };

@@ -1,7 +1,7 @@
 import { isPlainObject } from "./plain-data.ts";
 
 /**
- * Reads a value that comes from outside: answers it as it is where it fits, a mended copy where a part of it does not,
+ * Reads a value that comes from outside: returns it as it is where it fits, a mended copy where a part of it does not,
  * and undefined where nothing can be made of it. Sound data is thus never copied, and loses no field.
  */
 export type Read<Value> = (value: unknown) => Value | undefined;

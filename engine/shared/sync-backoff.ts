@@ -1,5 +1,5 @@
 const firstDelayMs = 2_000;
-const mostFailures = 8;
+const maxFailures = 8;
 
 /** Waits longer after each failure in a row, with some chance in it so that devices do not return all at once. */
 export class SyncBackoff {
@@ -31,9 +31,9 @@ export class SyncBackoff {
     this.#delay = 0;
   }
 
-  /** Counts a failure and answers the wait that follows from it. */
+  /** Counts a failure and returns the wait that follows from it. */
   failure(): number {
-    this.#failures = Math.min(mostFailures, this.#failures + 1);
+    this.#failures = Math.min(maxFailures, this.#failures + 1);
     this.#delay = Math.min(this.#maxDelay, firstDelayMs * 2 ** (this.#failures - 1)) * (0.75 + 0.25 * this.#random());
     this.#failedAt = this.#now();
     return this.#delay;

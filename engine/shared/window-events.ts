@@ -1,8 +1,9 @@
+import type { Unsubscribe } from "./event-hub.ts";
 import type { ThemeSnapshot } from "./theme-choice.ts";
 
 /** The page has put on another look, and the phone's bars follow. */
 export const themeChangedEvent = "mossferry:theme-changed";
-/** A recognised long press, which the phone answers with a light tap. */
+/** A recognised long press, which the phone follows with a light tap. */
 export const longPressEvent = "mossferry:long-press";
 
 /** The notices that travel over `window`, with their details; null where there is none. */
@@ -48,11 +49,10 @@ export const sendWindowEvent = <Name extends WindowEventName>(
   ...[detail]: DetailArguments<Name>
 ): boolean => window.dispatchEvent(new CustomEvent(name, { detail: detail ?? null, cancelable: true }));
 
-/** Answers the function that ends the subscription. */
 export const onWindowEvent = <Name extends WindowEventName>(
   name: Name,
   listener: (detail: WindowEvents[Name], event: Event) => void,
-): (() => void) => {
+): Unsubscribe => {
   const listen = (event: Event): void => listener((event as CustomEvent<WindowEvents[Name]>).detail, event);
   window.addEventListener(name, listen);
   return () => window.removeEventListener(name, listen);

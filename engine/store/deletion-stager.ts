@@ -1,6 +1,6 @@
 import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
 import type { CardAttachment } from "./records/attachment-record.ts";

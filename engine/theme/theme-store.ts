@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { pageStorage } from "#engine/shared/page-storage.ts";
 import {
   normalizeThemePreference,
@@ -11,7 +12,7 @@ export interface ThemeStore {
   /** The same object until something changes. */
   getSnapshot(): ThemeSnapshot;
   setPreference(preference: unknown): void;
-  subscribe(listener: () => void): () => void;
+  subscribe(listener: () => void): Unsubscribe;
   /** Stops following the device and drops all listeners. */
   dispose(): void;
 }
@@ -37,9 +38,9 @@ export const createThemeStore = ({ storage, media, apply }: ThemeStoreOptions): 
     for (const listener of [...listeners]) listener();
   };
 
-  const followDevice = (): void => update(snapshot.preference);
+  const applyDeviceTheme = (): void => update(snapshot.preference);
 
-  media.addEventListener("change", followDevice);
+  media.addEventListener("change", applyDeviceTheme);
   if (stored !== snapshot.preference) storage.setItem(themeKey, snapshot.preference);
   apply(snapshot);
 
@@ -55,7 +56,7 @@ export const createThemeStore = ({ storage, media, apply }: ThemeStoreOptions): 
       return () => listeners.delete(listener);
     },
     dispose: () => {
-      media.removeEventListener("change", followDevice);
+      media.removeEventListener("change", applyDeviceTheme);
       listeners.clear();
     },
   };

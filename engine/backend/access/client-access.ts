@@ -58,9 +58,9 @@ type Verdict = "allowed" | "upgrade" | "unavailable";
 
 const askRoute = async (send: typeof fetch, route: string, signal: AbortSignal): Promise<Verdict> => {
   const url = `${route}/functions/v1/model-proxy/access`;
-  const answer = await send(url, { headers: clientHeaders, cache: "no-store", signal });
-  if (answer.status === 426) return "upgrade";
-  if (!answer.ok) return "unavailable";
-  const body: unknown = await answer.json();
+  const response = await send(url, { headers: clientHeaders, cache: "no-store", signal });
+  if (response.status === 426) return "upgrade";
+  if (!response.ok) return "unavailable";
+  const body: unknown = await response.json();
   return isPlainObject(body) && body.allowed === true ? "allowed" : "unavailable";
 };

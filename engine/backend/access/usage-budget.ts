@@ -36,9 +36,9 @@ export const fetchUsageBudget = async (
 
   const url = `${withoutSlash(baseUrl)}/functions/v1/model-proxy/budget`;
   const headers = { ...clientHeaders, authorization: `Bearer ${token}` };
-  const answer = await fetchWithTimeout(send, timeout)(url, { headers, cache: "no-store" });
-  if (answer.status === 404) throw new Error("Usage service not deployed");
-  const budget = answer.ok && plainObjectFrom(await answer.text());
+  const response = await fetchWithTimeout(send, timeout)(url, { headers, cache: "no-store" });
+  if (response.status === 404) throw new Error("Usage service not deployed");
+  const budget = response.ok && plainObjectFrom(await response.text());
   if (!budget) throw new Error("Usage unavailable");
   if (budget.userId !== userId || (await account.userId()) !== userId)
     throw createError(accountFailures.accountChanged);

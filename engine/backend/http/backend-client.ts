@@ -41,7 +41,7 @@ export interface RowQuery extends BackendQuery<readonly Row[]> {
   or(filters: string): this;
   order(column: string, options?: { readonly ascending: boolean }): this;
   limit(count: number): this;
-  /** Asks a change to answer these columns of the rows that it touched. */
+  /** Asks a change to return these columns of the rows that it touched. */
   select(columns: string): this;
 }
 
@@ -51,7 +51,7 @@ export type Row = Readonly<Record<string, unknown>>;
 export interface BackendResult<Data> {
   readonly data: Data | null;
   readonly error: BackendError | null;
-  /** 0 when no answer came. */
+  /** 0 when no response came. */
   readonly status: number;
   readonly statusText: string;
 }
@@ -98,8 +98,8 @@ const authorizedFetch =
     const headers = new Headers(init?.headers);
     headers.set("apikey", apiKey);
     if (token) headers.set("authorization", `Bearer ${token}`);
-    const answer = await send(input, { ...init, headers });
-    return answer.status < 400 ? answer : await withoutTokens(answer);
+    const response = await send(input, { ...init, headers });
+    return response.status < 400 ? response : await withoutTokens(response);
   };
 
 /** The words of a refusal end up on the screen, and a proxy may quote the request's headers in them. */
@@ -122,7 +122,7 @@ const ownQuery = <Query extends BackendQuery<unknown>>(query: LibraryQuery): Que
 };
 
 /**
- * The library takes an error as it comes. When no answer came, its details are a stack trace. When the answer is no JSON,
+ * The library takes an error as it comes. When no response came, its details are a stack trace. When the response is no JSON,
  * its message is all of it: a proxy's page, or half of the rows that were asked for.
  */
 const readableError = (error: unknown, status: number): BackendError => {

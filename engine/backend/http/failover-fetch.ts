@@ -2,7 +2,7 @@ import { untilAborted, withTimeout } from "#engine/shared/async.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { backendRoutes, pathBelow } from "./backend-routes.ts";
 import { fetchLayer } from "./fetch-layer.ts";
-import { watchBody } from "./watch-body.ts";
+import { trackBody } from "./track-body.ts";
 
 export interface FailoverOptions {
   readonly baseUrl: string;
@@ -13,14 +13,14 @@ export interface FailoverOptions {
   readonly now: () => number;
   /** The paths below the base that may take any route. Every other request goes where its caller sends it. */
   readonly paths: RegExp;
-  /** The relay then serves only while its health answer offers downloads. */
+  /** The relay then serves only while its health response offers downloads. */
   readonly downloads?: boolean;
 }
 
 /** A way to the backend and what is known of it. */
 export interface BackendRoute {
   readonly url: string;
-  /** Milliseconds to an answer; infinite when unknown or no longer believed. */
+  /** Milliseconds to a response; infinite when unknown or no longer believed. */
   latency: number;
   /** The route is not chosen before this time. */
   failedUntil: number;
@@ -36,7 +36,7 @@ const penaltyTime = 30_000;
 const gatewayFailures: ReadonlySet<number> = new Set([408, 502, 503, 504]);
 
 /**
- * Sends each request over the route that answers fastest, as far as probes and earlier answers tell. A failed request is
+ * Sends each request over the route that responds fastest, as far as probes and earlier responses tell. A failed request is
  * not repeated on another route, since the backend may have acted on it: it only steers those to come.
  */
 export const createFailoverFetch = (options: FailoverOptions): typeof fetch => {
@@ -111,10 +111,10 @@ export const createFailoverFetch = (options: FailoverOptions): typeof fetch => {
     };
     try {
       const target = `${route.url}${path}${address.search}`;
-      const answer = await send(target, { ...init, redirect: "error", cache: "no-store" });
-      if (gatewayFailures.has(answer.status)) penalise(route);
-      else if (answer.ok) route.latency = smoothedLatency(route.latency, now() - sentAt);
-      return watchBody(answer, (how) => how === "failed" && onFailure());
+      const response = await send(target, { ...init, redirect: "error", cache: "no-store" });
+      if (gatewayFailures.has(response.status)) penalise(route);
+      else if (response.ok) route.latency = smoothedLatency(route.latency, now() - sentAt);
+      return trackBody(response, (how) => how === "failed" && onFailure());
     } catch (error) {
       onFailure();
       throw error;
@@ -134,7 +134,7 @@ export const chooseRoute = (routes: readonly BackendRoute[], current: BackendRou
 const smoothedLatency = (old: number, elapsed: number): number =>
   Number.isFinite(old) ? old * 0.8 + elapsed * 0.2 : elapsed;
 
-/** What a route tells of itself, or null when it does not answer as the backend does. */
+/** What a route tells of itself, or null when it does not respond as the backend does. */
 const askHealth = async (
   send: typeof fetch,
   routeUrl: string,
@@ -143,9 +143,9 @@ const askHealth = async (
   try {
     return await withTimeout(async (signal) => {
       const url = `${routeUrl}/auth/v1/health`;
-      const answer = await send(url, { headers: { apikey: apiKey }, signal, redirect: "error", cache: "no-store" });
-      if (!answer.ok || plainObjectFrom(await answer.text())?.name !== "GoTrue") return null;
-      return { offersDownloads: answer.headers.get("x-mos-storage-downloads") === "1" };
+      const response = await send(url, { headers: { apikey: apiKey }, signal, redirect: "error", cache: "no-store" });
+      if (!response.ok || plainObjectFrom(await response.text())?.name !== "GoTrue") return null;
+      return { offersDownloads: response.headers.get("x-mos-storage-downloads") === "1" };
     }, probeTimeout);
   } catch {
     return null;

@@ -1,8 +1,8 @@
-import { followSignals } from "#engine/shared/async.ts";
+import { releasableSignal } from "#engine/shared/async.ts";
 import { fetchLayer } from "./fetch-layer.ts";
-import { watchBody } from "./watch-body.ts";
+import { trackBody } from "./track-body.ts";
 
-/** Gives each request so long, the reading of its answer included; then it aborts with a "TimeoutError". */
+/** Gives each request so long, the reading of its response included; then it aborts with a "TimeoutError". */
 export const fetchWithTimeout = (send: typeof fetch = fetch, timeoutMs = 30_000): typeof fetch =>
   fetchLayer((url, init) => {
     const limit = new AbortController();
@@ -14,7 +14,7 @@ export const fetchWithTimeout = (send: typeof fetch = fetch, timeoutMs = 30_000)
 export const fetchWithSignal = (send: typeof fetch, signal: () => AbortSignal): typeof fetch =>
   fetchLayer((url, init) => sendUnder(signal(), send, url, init));
 
-/** Follows the caller's signal and another one until the answer has been read: an account's signal lives for months. */
+/** Follows the caller's signal and another one until the response has been read: an account's signal lives for months. */
 const sendUnder = async (
   other: AbortSignal,
   send: typeof fetch,
@@ -22,14 +22,14 @@ const sendUnder = async (
   init: RequestInit,
   onEnd?: () => void,
 ): Promise<Response> => {
-  const { signal, release } = followSignals(init.signal, other);
+  const { signal, release } = releasableSignal(init.signal, other);
   const end = (): void => {
     release();
     onEnd?.();
   };
   try {
     signal.throwIfAborted();
-    return watchBody(await send(url, { ...init, signal }), end);
+    return trackBody(await send(url, { ...init, signal }), end);
   } catch (error) {
     end();
     throw error;

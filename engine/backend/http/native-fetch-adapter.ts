@@ -42,12 +42,12 @@ export const createNativeFetchAdapter = (
 
   return fetchLayer(async (url, init) => {
     init.signal?.throwIfAborted();
-    const answer = deliver(url, init);
+    const response = deliver(url, init);
     try {
-      return await untilAborted(answer, init.signal);
+      return await untilAborted(response, init.signal);
     } catch (error) {
       // What still comes in after an abort is of no use to anyone.
-      if (init.signal?.aborted) void answer.then((late) => late.body?.cancel()).catch(() => undefined);
+      if (init.signal?.aborted) void response.then((late) => late.body?.cancel()).catch(() => undefined);
       throw error;
     }
   });

@@ -26,7 +26,7 @@ export const nextTraceId = (): number => {
   return lastTraceId;
 };
 
-/** Writes a record when a request begins and when its answer begins or it fails. */
+/** Writes a record when a request begins and when its response begins or it fails. */
 export const fetchWithRequestDiagnostics = (
   send: typeof fetch,
   write: (trace: RequestTrace) => void,
@@ -44,9 +44,9 @@ export const fetchWithRequestDiagnostics = (
     };
     trace("start");
     try {
-      const answer = await send(url, init);
-      trace("headers", { status: answer.status });
-      return answer;
+      const response = await send(url, init);
+      trace("headers", { status: response.status });
+      return response;
     } catch (error) {
       trace("failed", { error: errorKind(error), ...storageErrorFields(error) });
       throw error;

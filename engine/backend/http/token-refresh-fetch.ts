@@ -8,14 +8,14 @@ import type { TokenSource } from "./token-source.ts";
 export const fetchWithTokenRefresh = (tokens: TokenSource, send: typeof fetch = fetch): typeof fetch =>
   fetchLayer(async (url, init) => {
     const sendInTime = fetchWithTimeout(send, await timeoutFor(url, init));
-    const answer = await sendInTime(url, init);
+    const response = await sendInTime(url, init);
     const headers = new Headers(init.headers);
-    const oldToken = answer.status === 401 ? bearerToken(headers) : null;
-    if (!oldToken) return answer;
+    const oldToken = response.status === 401 ? bearerToken(headers) : null;
+    if (!oldToken) return response;
     const renewal = tokens.refreshAccessToken(oldToken).catch(() => null);
     const newToken = await untilAborted(renewal, init.signal);
-    if (!newToken || newToken === oldToken) return answer;
-    void answer.body?.cancel().catch(() => undefined);
+    if (!newToken || newToken === oldToken) return response;
+    void response.body?.cancel().catch(() => undefined);
     headers.set("authorization", `Bearer ${newToken}`);
     return await sendInTime(url, { ...init, headers });
   });
@@ -23,12 +23,12 @@ export const fetchWithTokenRefresh = (tokens: TokenSource, send: typeof fetch = 
 const bearerToken = (headers: Headers): string | null =>
   /^Bearer\s+(.+)$/i.exec(headers.get("authorization") ?? "")?.[1]?.trim() ?? null;
 
-const longestTimeout = 180_000;
+const maxTimeout = 180_000;
 
 const timeoutFor = async (url: string, { method = "GET", body }: RequestInit): Promise<number> => {
   const path = new URL(url).pathname;
   const downloads = method.toUpperCase() === "GET" && attachmentDownloadPath.test(path);
-  if (downloads || isAttachmentUpload(method, path)) return longestTimeout;
+  if (downloads || isAttachmentUpload(method, path)) return maxTimeout;
   return restTimeoutForBody(await restBodyBytes(method, path, body));
 };
 
@@ -44,4 +44,4 @@ export const restBodyBytes = async (method: string, path: string, body: RequestI
 
 /** 30 s, and beyond half a mebibyte a second more for each 32 KiB. */
 export const restTimeoutForBody = (bytes: number): number =>
-  bytes > 524_288 ? Math.min(longestTimeout, 30_000 + Math.ceil(bytes / 32_768) * 1_000) : 30_000;
+  bytes > 524_288 ? Math.min(maxTimeout, 30_000 + Math.ceil(bytes / 32_768) * 1_000) : 30_000;

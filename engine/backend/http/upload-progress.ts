@@ -1,6 +1,6 @@
 import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import { failureText } from "#engine/shared/failures.ts";
-import { bodylessStatuses } from "./watch-body.ts";
+import { bodylessStatuses } from "./track-body.ts";
 
 export type UploadProgress = (loadedBytes: number, totalBytes: number) => void;
 

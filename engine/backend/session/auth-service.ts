@@ -1,8 +1,8 @@
 import { accountFailures } from "#engine/language/failures/account-failures.ts";
-import { warnActionFailed } from "#engine/platform/diagnostics.ts";
 import type { Platform } from "#engine/platform/platform.ts";
 import { retryingSecureStore, type SessionStore, withRetry } from "#engine/platform/secure-store.ts";
 import { requireValue } from "#engine/shared/async.ts";
+import { attemptAction, warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { type Failure, failureText } from "#engine/shared/failures.ts";
 import { checkClientAccess } from "../access/client-access.ts";
@@ -97,7 +97,7 @@ export class AuthService {
       );
     });
     // Left by earlier versions of the app.
-    await this.#secureStore.removeItem("auth_password_recovery_state").catch(() => undefined);
+    await attemptAction("清除旧版密码找回状态", () => this.#secureStore.removeItem("auth_password_recovery_state"));
   }
 
   /** Asked every second or two: it reads the storage only while the session is not settled. */

@@ -21,7 +21,7 @@ import type { TokenBackend } from "./token-request.ts";
 
 /** How this build reaches the hosted backend. */
 export interface BackendConnection {
-  /** Why it cannot: then all requests go to a placeholder that no host answers. */
+  /** Why it cannot: then all requests go to a placeholder that no host serves. */
   readonly configurationError: string | null;
   readonly tokenBackend: TokenBackend;
   /** A client with these tokens. Its requests also obey the signal that is handed out when each begins. */

@@ -1,6 +1,7 @@
 import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { getLanguage, pickLanguage } from "#engine/language/language-store.ts";
 import type { SessionStore } from "#engine/platform/secure-store.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { oauthAuthorizeUrl, oauthRedirectUri, signInStartPageUrl } from "#engine/shared/build-settings.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { failureText } from "#engine/shared/failures.ts";
@@ -41,7 +42,7 @@ export interface BrowserLoginOptions {
   /** A plain browser cannot bring the user back to the app. */
   readonly native: boolean;
   readonly configurationError: string | null;
-  /** Keeps the session that the backend answered. */
+  /** Keeps the session that the backend sent. */
   readonly signIn: (tokens: PlainObject) => Promise<SessionSnapshot>;
 }
 
@@ -77,10 +78,10 @@ export class BrowserLogin {
 
   async clearPendingLogin(): Promise<void> {
     this.#pending = null;
-    await this.#options.store.removeItem(browserLoginStateKey).catch(() => undefined);
+    await attemptAction("清除登录请求", () => this.#options.store.removeItem(browserLoginStateKey));
   }
 
-  /** Answers the page to open. Only the sign-in that began last can be completed. */
+  /** Returns the page to open. Only the sign-in that began last can be completed. */
   async begin(request: BrowserLoginRequest = {}): Promise<AuthResult> {
     const { confirmLocalDataOwnership = false, language = "zh-CN", mode = "sign-in" } = request;
     const { backend } = this.#options;

@@ -134,7 +134,7 @@ export class OAuthSessionManager implements TokenSource {
     });
   }
 
-  /** Signs in with a token endpoint's answer. The account that was active stays signed in beside the new one. */
+  /** Signs in with a token endpoint's response. The account that was active stays signed in beside the new one. */
   async setTokenResponse(body: PlainObject): Promise<SessionSnapshot> {
     await this.initialize().catch(ignore);
     await this.#change(async () => {
@@ -229,7 +229,7 @@ export class OAuthSessionManager implements TokenSource {
     return old;
   }
 
-  /** Puts a session in its predecessor's place, or removes that for null. Answers what stands there afterwards. */
+  /** Puts a session in its predecessor's place, or removes that for null. Returns what stands there afterwards. */
   #replace(
     old: SessionRecord,
     next: SessionRecord | null,

@@ -4,7 +4,7 @@ import { isPlainObject, isSameData, type PlainObject, plainObjectFrom } from "#e
 /** An account signed in on this device. */
 export interface SessionRecord {
   readonly accessToken: string;
-  /** Works once: the backend answers it with the next session. */
+  /** Works once: the backend exchanges it for the next session. */
   readonly refreshToken: string;
   readonly tokenType: string;
   /** When the access token expires, in milliseconds. */
@@ -53,7 +53,7 @@ export const parseStoredSession = (text: string | null): SessionRecord | null =>
 };
 
 /**
- * The session in a token endpoint's answer. What the answer lacks comes from the previous session, which must be of the
+ * The session in a token endpoint's response. What the response lacks comes from the previous session, which must be of the
  * same account. A session that is bound to an OAuth client is refreshed as one.
  */
 export const sessionFromTokenResponse = (
@@ -93,7 +93,7 @@ const expiryOfTokenResponse = (body: PlainObject, now: number): number | null =>
   return lifeSeconds > 0 ? finiteNumber(now + lifeSeconds * 1_000) : stated;
 };
 
-/** Whom a token endpoint's answer is about, as far as it says so itself. */
+/** Whom a token endpoint's response is about, as far as it says so itself. */
 export const userIdOfTokenResponse = (body: PlainObject): unknown =>
   body.user_id ?? userOf(body).id ?? claimsOf(body.access_token).sub;
 

@@ -40,7 +40,7 @@ export const requestNextSession = async (
   }
   const clientId = session.refreshMode === "oauth" ? session.clientId || backend.clientId : null;
   const next = sessionFromTokenResponse(body, backend.now(), session, clientId);
-  // A proxy that mixes up two answers must not sign one account in as the other.
+  // A proxy that mixes up two responses must not sign one account in as the other.
   if (next?.userId !== session.userId || !isTokenOf(session.userId, next.accessToken)) {
     throw new OAuthSessionRefreshError(failureText(accountFailures.tokenAnswerIncomplete));
   }
@@ -66,11 +66,11 @@ const postRefresh = async (
 export interface TokenAnswer {
   readonly ok: boolean;
   readonly status: number;
-  /** Null when the answer broke off or is no JSON object. */
+  /** Null when the response broke off or is no JSON object. */
   readonly body: PlainObject | null;
 }
 
-/** Asks the OAuth token endpoint. Fails when no answer comes within 30 s. */
+/** Asks the OAuth token endpoint. Fails when no response comes within 30 s. */
 export const postTokenForm = (
   backend: TokenBackend,
   fields: Readonly<Record<string, string>>,
@@ -88,11 +88,11 @@ const post = (
 ): Promise<TokenAnswer> =>
   withTimeout(async (signal) => {
     trace("auth_request_start");
-    const answer = await send(`${baseUrl}${path}`, { ...init, method: "POST", signal });
+    const response = await send(`${baseUrl}${path}`, { ...init, method: "POST", signal });
     trace("auth_response_headers");
-    const text = await answer.text().catch(() => null);
+    const text = await response.text().catch(() => null);
     trace("auth_response_body_ready");
-    return { ok: answer.ok, status: answer.status, body: plainObjectFrom(text) };
+    return { ok: response.ok, status: response.status, body: plainObjectFrom(text) };
   }, 30_000);
 
 /** The two endpoints word it differently, and one of them gives a number as `code`. */

@@ -2,7 +2,7 @@ import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { BackendClient, BackendResult, Row } from "../http/backend-client.ts";
-import { requireSuccess, rowsOf } from "./backend-answers.ts";
+import { requireSuccess, rowsOf } from "./backend-results.ts";
 
 /** By table, a text that changes with every write to it. */
 export type TableRevisions = Readonly<Record<string, string>>;
@@ -27,14 +27,14 @@ export class SyncRevisions {
   async read(client: BackendClient, owner: string): Promise<TableRevisions | null> {
     this.#serve(owner);
     if (stillHolds(this.#unsupportedAt, this.#now())) return null;
-    const answer = await client.rpc("sync_revisions");
-    if (isMissingFunction(answer)) {
+    const response = await client.rpc("sync_revisions");
+    if (isMissingFunction(response)) {
       this.#unsupportedAt = this.#now();
       return null;
     }
-    requireSuccess(answer);
-    if (!isTableRevisions(answer.data)) throw createError(syncFailures.revisionsInvalid);
-    return answer.data;
+    requireSuccess(response);
+    if (!isTableRevisions(response.data)) throw createError(syncFailures.revisionsInvalid);
+    return response.data;
   }
 
   /** The tables to pull; null for all of them, which also happens from time to time whatever the revisions say. */

@@ -1,12 +1,12 @@
 import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
-import { attemptAction } from "#engine/platform/diagnostics.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import type { CanvasView } from "#engine/shared/event-hub.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { type CloudMergeResult, looksDifferent } from "#engine/store/cloud/cloud-merge.ts";
 import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
-import { findCard } from "#engine/store/repository/card-places.ts";
+import { findCard } from "#engine/store/repository/card-positions.ts";
 import { collectCompletionNotices, type FindCard } from "./completion-notices.ts";
 import { deliverPendingCompletions } from "./read-receipts.ts";
 import type { ConnectedSession } from "./sync-connection.ts";
@@ -50,7 +50,7 @@ interface SyncPass {
 }
 
 /**
- * One sync. It answers what is left undone, or "called off" when the workspace began to serve another account during the
+ * One sync. It returns what is left undone, or "called off" when the workspace began to serve another account during the
  * pull. Any failure ends it; what was done until then stays done.
  */
 export const runSync = async (run: SyncRun): Promise<PendingReason | "called off"> => {

@@ -4,7 +4,7 @@ import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
 import { createModelClient } from "./model-client.ts";
 import type { FilePart } from "./model-turn.ts";
-import { ask, builtIn, hear, network, own } from "./testing/model-world.ts";
+import { ask, builtIn, collectTurn, network, own } from "./testing/model-world.ts";
 
 const client = createModelClient({ webViewFetch: network.fetch, webViewXhr: null, interceptedTarget: () => null });
 beforeEach(() => void vi.stubGlobal("fetch", network.fetch));
@@ -110,7 +110,7 @@ test.each(models)("$name answers with its thoughts, streamed and in one piece", 
   const { provider, modelId, headers } = model;
   const messages = ask("What is a black hole?");
   const request = { provider, modelId, messages, thinkingEnabled: true, reasoningEffort: "low" } as const;
-  const heard = await hear(client, request);
+  const heard = await collectTurn(client, request);
   expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
   // In one piece there would be two, the thoughts and the text.
   expect(heard.deltas).toBeGreaterThan(3);
@@ -134,7 +134,7 @@ test("Ark with the user's own key is told how to think for an answer in one piec
   const provider = own("openai-compatible", "", { baseUrl: "https://ark.cn-beijing.volces.com/api/v3" });
   const messages = ask("What is a black hole?");
   const request = { provider, modelId: "doubao-seed-2-1-pro-260915", messages, reasoningEffort: "low" } as const;
-  const heard = await hear(client, request);
+  const heard = await collectTurn(client, request);
   expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
   expect((await client.generateModelTurn(request)).reasoningText).toContain("black hole");
   const [streamed, whole] = network.faults.received().map(({ body }) => JSON.parse(body));
@@ -146,7 +146,7 @@ test.each(models.filter(({ searching }) => searching > 0))(
   "$name searches the web and names its sources",
   async ({ provider, modelId, searching }) => {
     const request = { provider, modelId, messages: ask("What is a black hole?"), webSearch: true };
-    const heard = await hear(client, request);
+    const heard = await collectTurn(client, request);
     expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
     const links = heard.sources.map(({ url }) => url);
     expect(links).toContain("https://en.wikipedia.org/w/index.php?search=What+is+a+black+hole%3F");
@@ -196,7 +196,7 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
     'codebase_read_file {"workspace_id":"w1","path":"src/timetable.ts"} in /home, false',
   ];
   toolCalls.length = 0;
-  const heard = await hear(client, request);
+  const heard = await collectTurn(client, request);
   expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("export const timetable") });
   expect(toolCalls).toEqual(expected);
   expect((await client.generateModelTurn(request)).text).toContain("export const timetable");
@@ -204,7 +204,7 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
   expect(network.faults.received()).toHaveLength(6);
 
   const files = [file("tide.pdf", "application/pdf", "%PDF /Type /Page"), { type: "text", text: "Look" } as const];
-  expect((await hear(client, { provider, modelId, messages: ask(files) })).text).toContain("PDF | 16 B");
+  expect((await collectTurn(client, { provider, modelId, messages: ask(files) })).text).toContain("PDF | 16 B");
 });
 
 test("a large file reaches the vendor byte for byte", async () => {
@@ -212,7 +212,7 @@ test("a large file reaches the vendor byte for byte", async () => {
   const send = vi.fn<typeof fetch>(network.fetch);
   const provider = { ...own("anthropic"), fetch: send };
   const messages = ask([{ type: "file", filename: "tide.pdf", mediaType: "application/pdf", data }]);
-  await hear(client, { provider, modelId: "claude-opus-5-5", messages });
+  await collectTurn(client, { provider, modelId: "claude-opus-5-5", messages });
   const [sent] = JSON.parse(String(send.mock.calls[0]?.[1]?.body)).messages[0].content;
   expect(sent.source.data).toBe(Buffer.from(data).toString("base64"));
 });

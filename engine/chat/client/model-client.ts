@@ -1,5 +1,6 @@
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { createProviderModel } from "./library/provider-model.ts";
 import type { ModelClient } from "./model-turn.ts";
 import { generateModelTurn, generatePromptText, testProviderConnection } from "./one-shot-turn.ts";
@@ -8,7 +9,7 @@ import { streamModelTurn } from "./streamed-turn.ts";
 
 export const createModelClient = (http: WebViewHttp): ModelClient => ({
   // What fails here fails again in the call itself, and is told there.
-  prepare: (provider) => void loadLibrary(http, provider).catch(() => undefined),
+  prepare: (provider) => void attemptAction("预加载模型组件", () => loadLibrary(http, provider)),
   streamModelTurn: (request) => streamModelTurn(http, request),
   generateModelTurn: (request) => generateModelTurn(http, request),
   generatePromptText: (request) => generatePromptText(http, request),

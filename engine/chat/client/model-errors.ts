@@ -13,7 +13,7 @@ export const mapModelError = (error: unknown, signal?: AbortSignal): Error => {
   return new Error(known?.message ?? genericModelErrorMessage);
 };
 
-/** The model proxy's own refusals. It may name the code anywhere in its answer. */
+/** The model proxy's own refusals. It may name the code anywhere in its response. */
 const proxyRefusals = [
   {
     status: 402,
@@ -45,14 +45,14 @@ export const errorStatus = (error: unknown, depth = 0): number | undefined => {
 };
 
 const textMembers = ["message", "responseBody", "body", "data", "error", "cause", "code", "param", "detail"] as const;
-const longestText = 4_000;
+const maxTextLength = 4_000;
 
-/** Every text that an error, its causes and its answer hold about the reason. */
+/** Every text that an error, its causes and its response hold about the reason. */
 export const collectErrorTexts = (error: unknown): readonly string[] => {
   const texts: string[] = [];
   const visited = new Set<unknown>();
   const visit = (value: unknown, depth: number): void => {
-    if (typeof value === "string") texts.push(value.slice(0, longestText));
+    if (typeof value === "string") texts.push(value.slice(0, maxTextLength));
     if (!isPlainObject(value) || depth === deepest || visited.has(value)) return;
     visited.add(value);
     for (const member of textMembers) visit(value[member], depth + 1);

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { genericModelErrorMessage } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { createModelClient } from "./model-client.ts";
-import { ask, builtIn, hear, network, own, setBudget } from "./testing/model-world.ts";
+import { ask, builtIn, collectTurn, network, own, setBudget } from "./testing/model-world.ts";
 
 const clientOver = (webViewFetch: typeof fetch) =>
   createModelClient({ webViewFetch, webViewXhr: null, interceptedTarget: () => null });
@@ -81,19 +81,22 @@ describe.each(vendors)("%s", (_, provider, modelId) => {
   const request = { provider, modelId, messages: ask("Repeat after me: 不客气，随时都可以。"), thinkingEnabled: true };
 
   test("a stream may be split anywhere, even within a character", async () => {
-    const whole = await hear(client, request);
+    const whole = await collectTurn(client, request);
     expect(whole.ends).toEqual(["done"]);
     // How many pieces are joined on their way depends on the clock.
     const same = { ...whole, deltas: expect.any(Number) };
-    for (const size of [1, 7]) expect(await hear(clientOver(inPieces(size)), request)).toEqual(same);
+    for (const size of [1, 7]) expect(await collectTurn(clientOver(inPieces(size)), request)).toEqual(same);
   });
 
   test("an answer that breaks off is never taken for a whole one", async () => {
-    const { text } = await hear(client, request);
+    const { text } = await collectTurn(client, request);
     for (let kept = 0, isWhole = false; !isWhole; kept += 97) {
       network.faults.clear();
       network.faults.add({ match: {}, times: 1, cutAfterBytes: kept });
-      const [cut, ended] = [await hear(client, request), await hear(clientOver(inPieces(64, kept)), request)];
+      const [cut, ended] = [
+        await collectTurn(client, request),
+        await collectTurn(clientOver(inPieces(64, kept)), request),
+      ];
       for (const heard of [cut, ended]) {
         expect(text.startsWith(heard.text)).toBe(true);
         if (heard.text !== text) expect(heard.ends, `after ${kept} bytes`).toEqual([genericModelErrorMessage]);
@@ -106,7 +109,7 @@ describe.each(vendors)("%s", (_, provider, modelId) => {
 
   test("a stream that turns to nonsense is hung up on", async () => {
     const { vendor, client } = createSlowVendor();
-    const turn = hear(client, request);
+    const turn = collectTurn(client, request);
     const { events, write } = await vendor.answering;
     write(`${events.slice(0, events.length / 2).join("")}data: <html>\n\n`);
     expect((await turn).ends).toEqual([genericModelErrorMessage]);
@@ -117,7 +120,7 @@ describe.each(vendors)("%s", (_, provider, modelId) => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     const { vendor, client } = createSlowVendor();
     const { promise: begun, resolve } = Promise.withResolvers<void>();
-    const turn = hear(client, request, resolve);
+    const turn = collectTurn(client, request, resolve);
     const { events, write } = await vendor.answering;
     vi.advanceTimersByTime(14 * minute);
     write(events.slice(0, events.length / 2).join(""));
@@ -163,7 +166,7 @@ describe.each(vendors)("%s", (_, provider, modelId) => {
       const question = { provider, modelId, messages: ask("Where is the timetable?"), abortSignal: signal };
       // Without tools this provider is asked past the client library.
       const tools = provider === doubao ? [] : [tool];
-      const heard = await hear(clientOver(stoppable), { ...question, tools }, pass);
+      const heard = await collectTurn(clientOver(stoppable), { ...question, tools }, pass);
       await new Promise((done) => setTimeout(done));
       expect(heard.ends, `stopped at moment ${moment}`).toEqual([signal.aborted ? "AbortError" : "done"]);
       if (signal.aborted) expect(sent).toBe(sentBefore);
@@ -185,7 +188,7 @@ test.each([
   [503, 1, genericModelErrorMessage],
 ])("after status %i a streamed turn has made %i requests and ends: %s", async (status, count, end) => {
   answerOnce(status, { error: { message: "No" } });
-  expect((await hear(client, thanks)).ends).toEqual([end]);
+  expect((await collectTurn(client, thanks)).ends).toEqual([end]);
   expect(network.faults.received().map(({ body }) => JSON.parse(body).model)).toEqual(
     ["kimi-k3.1-pro", "kimi-k3"].slice(0, count),
   );
@@ -193,7 +196,10 @@ test.each([
 
 test("an answer that has begun is not begun again with another model", async () => {
   network.faults.add({ match: {}, cutAfterBytes: 900 });
-  expect(await hear(client, thanks)).toMatchObject({ ends: [genericModelErrorMessage], deltas: expect.any(Number) });
+  expect(await collectTurn(client, thanks)).toMatchObject({
+    ends: [genericModelErrorMessage],
+    deltas: expect.any(Number),
+  });
   expect(requests()).toBe(1);
 });
 
@@ -203,7 +209,7 @@ test("an answer that comes all at once leaves the page time for a stop", async (
   const stop = new AbortController();
   const onWord = vi.fn().mockImplementationOnce(() => setTimeout(() => stop.abort()));
   const request = { ...thanks, provider: { ...moonshot, fetch: burst }, abortSignal: stop.signal };
-  expect((await hear(client, request, onWord)).ends).toEqual(["AbortError"]);
+  expect((await collectTurn(client, request, onWord)).ends).toEqual(["AbortError"]);
 });
 
 test("a busy vendor is asked again for an answer in one piece, as it wishes", async () => {
@@ -240,7 +246,7 @@ test.each([
   ["with an error inside", `data: {"error":{"message":"Overloaded"}}\n\n`, 1, genericModelErrorMessage],
 ])("a stream that is answered %s", async (_, body, count, end) => {
   answerOnce(200, body, { "content-type": typeof body === "string" ? "text/event-stream" : "application/json" });
-  expect((await hear(client, thanks)).ends).toEqual([end]);
+  expect((await collectTurn(client, thanks)).ends).toEqual([end]);
   expect(requests()).toBe(count);
 });
 
@@ -250,7 +256,7 @@ test.each([
 ])("a model without reasoning is asked again without it by %s OpenAI", async (_, provider) => {
   const request = { provider, modelId: "gpt-4o", messages: thanks.messages };
   expect((await client.generateModelTurn(request)).text).toContain("welcome");
-  const heard = await hear(client, { ...request, reasoningEffort: "off" });
+  const heard = await collectTurn(client, { ...request, reasoningEffort: "off" });
   expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("welcome") });
   const once = [{ effort: "none" }, undefined];
   expect(network.faults.received().map(({ body }) => JSON.parse(body).reasoning)).toEqual([...once, ...once]);
@@ -289,7 +295,7 @@ test("the user reads why the model proxy refuses", async () => {
   ] as const) {
     const request = { provider: await builtIn(name), modelId, messages: thanks.messages };
     const message = "账号剩余额度不足或有请求正在结算。";
-    expect((await hear(client, request)).ends).toEqual([message]);
+    expect((await collectTurn(client, request)).ends).toEqual([message]);
     await expect(client.generateModelTurn(request)).rejects.toThrow(message);
   }
   expect(requests()).toBe(4);
@@ -304,12 +310,12 @@ test("a built-in 豆包 answers without a search that fails, unless the account 
     }
   };
   answerSearches(404);
-  expect(await hear(client, request)).toMatchObject({ ends: ["done"], sources: [{}, {}] });
+  expect(await collectTurn(client, request)).toMatchObject({ ends: ["done"], sources: [{}, {}] });
   expect(requests()).toBe(3);
   answerSearches(404, 500);
-  expect(await hear(client, request)).toMatchObject({ ends: ["done"], sources: [] });
+  expect(await collectTurn(client, request)).toMatchObject({ ends: ["done"], sources: [] });
   answerSearches(404, 401);
-  expect(await hear(client, request)).toMatchObject({ ends: [genericModelErrorMessage], deltas: 0 });
+  expect(await collectTurn(client, request)).toMatchObject({ ends: [genericModelErrorMessage], deltas: 0 });
   expect(requests()).toBe(2);
 });
 
@@ -317,13 +323,13 @@ test("what cannot work asks nobody", async () => {
   const { messages } = thanks;
   const cannotSearch = "Provider「My own」不支持内建联网搜索";
   const search = { ...thanks, webSearch: true };
-  expect((await hear(client, search)).ends).toEqual([genericModelErrorMessage]);
+  expect((await collectTurn(client, search)).ends).toEqual([genericModelErrorMessage]);
   await expect(client.generateModelTurn(search)).rejects.toThrow(cannotSearch);
   for (const request of [
     { provider: doubao, modelId: " ", messages, webSearch: true },
     { provider: own("openai-compatible"), modelId: "m", messages },
   ]) {
-    expect((await hear(client, request)).ends).toEqual([genericModelErrorMessage]);
+    expect((await collectTurn(client, request)).ends).toEqual([genericModelErrorMessage]);
     await expect(client.generateModelTurn(request)).rejects.toThrow(genericModelErrorMessage);
   }
   expect(requests()).toBe(0);
@@ -367,7 +373,7 @@ test("only streams pass by the phone's bridge, which hands answers over whole", 
   for (const [name, provider, modelId] of vendors) {
     const request = { provider, modelId, messages: thanks.messages };
     sent.length = 0;
-    await hear(phone, request);
+    await collectTurn(phone, request);
     await phone.generateModelTurn(request);
     expect(sent, name).toEqual(["web view", "bridge"]);
   }

@@ -43,7 +43,7 @@ export const generatePromptText = async (http: WebViewHttp, { prompt, ...request
 };
 
 /** Somebody watches a test, and a wrong address on a local network may never answer. */
-const longestTest = 60_000;
+const maxTestMs = 60_000;
 
 /** Whether one of the model's candidates answers at all. */
 export const testProviderConnection = async (
@@ -60,7 +60,7 @@ export const testProviderConnection = async (
         await generateWithArkThinking(provider, { model, messages, abortSignal, maxOutputTokens: 16 }, "off");
       };
       return tryCandidates(modelCandidates(provider, modelId), attempt, { signal: abortSignal });
-    }, longestTest);
+    }, maxTestMs);
     return { ok: true, message: failureText(providerFailures.connected) };
   } catch (error) {
     return { ok: false, message: genericModelErrorMessage, fault: connectionFault(error, provider.apiKey) };

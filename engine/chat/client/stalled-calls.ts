@@ -1,7 +1,7 @@
-import { followSignals, untilAborted } from "#engine/shared/async.ts";
+import { releasableSignal, untilAborted } from "#engine/shared/async.ts";
 
 /** So long, because the strongest models may think for many minutes without a word. */
-const mostSilentMinutes = 15;
+const maxSilentMinutes = 15;
 
 /**
  * The outcome of a call to a model. It ends at once, whatever a vendor or a tool is busy with, when it is stopped or when
@@ -12,12 +12,12 @@ export const untilStalled = async <Result>(
   stop?: AbortSignal,
 ): Promise<Result> => {
   const stalled = new AbortController();
-  const { signal, release } = followSignals(stop, stalled.signal);
+  const { signal, release } = releasableSignal(stop, stalled.signal);
   // Counted, not read from a clock: a page that has slept must first get to read what came meanwhile.
   let silentMinutes = 0;
   const counter = setInterval(() => {
     silentMinutes += 1;
-    if (silentMinutes > mostSilentMinutes) stalled.abort(new Error("The model has fallen silent"));
+    if (silentMinutes > maxSilentMinutes) stalled.abort(new Error("The model has fallen silent"));
   }, 60_000);
   const onHeard = (): void => {
     silentMinutes = 0;

@@ -160,21 +160,21 @@ interface OutputTerms {
 }
 
 const createOutput = (callbacks: TurnCallbacks, { showsReasoning, signal, onHeard }: OutputTerms): TurnOutput => {
-  const hear = (): void => {
+  const noteOutput = (): void => {
     output.hasBegun = true;
     onHeard();
   };
   const output: TurnOutput = {
     hasBegun: false,
     onText: (text) => {
-      hear();
+      noteOutput();
       if (!signal.aborted) callbacks.onDelta(text);
     },
     onReasoning: (text) => {
-      hear();
+      noteOutput();
       if (!signal.aborted && showsReasoning) callbacks.onReasoningDelta?.(text);
     },
-    onToolCall: hear,
+    onToolCall: noteOutput,
   };
   return output;
 };

@@ -1,8 +1,8 @@
 import { builtInProviderIds } from "#engine/models/built-in/provider-table.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { buildManagedProvider } from "#engine/models/providers/managed-providers.ts";
-import { warnActionFailed } from "#engine/platform/diagnostics.ts";
-import { createSerialQueue, joinSignals, untilAborted, withTimeout } from "#engine/shared/async.ts";
+import { anySignal, createSerialQueue, untilAborted, withTimeout } from "#engine/shared/async.ts";
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import { type MemoryScope, memoriesJsonForScope } from "#engine/store/records/memory-versions.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
@@ -218,7 +218,7 @@ const withinLimit = async <Result>(
   stop: AbortSignal,
 ): Promise<Result> => {
   stop.throwIfAborted();
-  return withTimeout((limit) => untilAborted(task(joinSignals(stop, limit)), stop), memoryCallLimitMs);
+  return withTimeout((limit) => untilAborted(task(anySignal(stop, limit)), stop), memoryCallLimitMs);
 };
 
 const warnUnlessStopped = (action: string, error: unknown, stop: AbortSignal): void => {

@@ -42,9 +42,9 @@ interface MemoryUpdate extends MemoryText {
   readonly id: string;
 }
 
-const longestQuestion = 2_000;
-const longestAnswer = 4_000;
-const mostAdditions = 3;
+const maxQuestionLength = 2_000;
+const maxAnswerLength = 4_000;
+const maxAdditions = 3;
 
 /** Asks which memories matter for a new message. */
 export const selectionPrompt = (candidates: readonly Memory[], userText: string): string =>
@@ -56,7 +56,7 @@ export const selectionPrompt = (candidates: readonly Memory[], userText: string)
     JSON.stringify(candidates.map(toCandidate)),
     "",
     "用户新消息:",
-    truncateWithMarker(userText, longestQuestion),
+    truncateWithMarker(userText, maxQuestionLength),
   ].join("\n");
 
 const toCandidate = (memory: Memory) => {
@@ -94,8 +94,8 @@ export const extractionPrompt = (turn: DatedTurn, scope: MemoryScope, memories: 
     '仅输出 JSON:{"add":[{"summary":"检索摘要","content":"完整正文","scope":"canvas|project|user","project":"仅project填写"}],"update":[{"id":"...","summary":"检索摘要","content":"完整正文"}],"remove":["id"]}',
     "",
     "本轮对话:",
-    `用户:${truncateWithMarker(turn.userMessage, longestQuestion)}`,
-    `助手:${truncateWithMarker(turn.assistantMessage, longestAnswer)}`,
+    `用户:${truncateWithMarker(turn.userMessage, maxQuestionLength)}`,
+    `助手:${truncateWithMarker(turn.assistantMessage, maxAnswerLength)}`,
     `本次仅处理 scope=${scope}，与其他层独立。`,
     "现有记忆(JSON):",
     memoriesJsonForScope(memories, scope),
@@ -112,7 +112,7 @@ export const readMemoryChanges = (answer: string, scope: MemoryScope, memories: 
   const additions = add.map(readNewMemory).filter((memory) => memory.scope === scope);
   return {
     scope,
-    add: additions.slice(0, mostAdditions),
+    add: additions.slice(0, maxAdditions),
     update: update.map(readUpdate).filter(({ id }) => ids.has(id)),
     remove: remove.map(readText).filter((id) => ids.has(id)),
   };

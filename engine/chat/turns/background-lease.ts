@@ -1,5 +1,5 @@
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { Platform } from "#engine/platform/platform.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 
 /** Lets the phone's app work on in the background until the returned function is called; more calls do nothing. */

@@ -1,5 +1,6 @@
-import { logSyncDiagnostic, warnActionFailed } from "#engine/platform/diagnostics.ts";
+import { logSyncDiagnostic } from "#engine/platform/diagnostics.ts";
 import { createSerialQueue, nextTask, untilAborted } from "#engine/shared/async.ts";
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { isAbortError, messageOf } from "#engine/shared/errors.ts";
 import type { NodeErrorEvent } from "#engine/shared/event-hub.ts";
 import { newId } from "#engine/shared/identifiers.ts";
@@ -54,14 +55,15 @@ export class ChatEngine implements DeletionTurns {
     }
   }
 
-  /** Stops the card's turn, if there is one, and keeps what has come of the answer. */
-  async cancel(nodeId: string): Promise<void> {
+  /** Stops the card's turn and keeps what has come of the answer. Returns false when none runs on this device. */
+  async cancel(nodeId: string): Promise<boolean> {
     const turn = this.#take(nodeId);
-    if (!turn) return;
+    if (!turn) return false;
     turn.stop();
     const report = await this.#saveFailure(turn, { message: cancelledMessage, cancelled: true });
     report();
     turn.endLease();
+    return true;
   }
 
   /** A running answer is saved only now and then. Whoever comes to it late is to find no less than its events have told. */

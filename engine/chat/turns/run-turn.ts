@@ -125,15 +125,15 @@ const askModel = async (
 const noThinkingMessage = failureText(turnFailures.noReasoning);
 
 /** What the model says of an answer beside its text. */
-type AnswerNotes = Pick<ModelTurnResult, "usage" | "sources">;
+type AnswerMetadata = Pick<ModelTurnResult, "usage" | "sources">;
 
 /** Lets the texts of the turn grow, and gives what ended them. */
 const streamAnswer = async (
   { answer, reasoning, signal }: RunningTurn,
   models: ChatServices["models"],
   request: ModelTurnRequest,
-): Promise<AnswerNotes | Error> => {
-  let outcome: AnswerNotes | Error = createError(turnFailures.endedEarly);
+): Promise<AnswerMetadata | Error> => {
+  let outcome: AnswerMetadata | Error = createError(turnFailures.endedEarly);
   const stream = models.streamModelTurn({
     ...request,
     callbacks: {

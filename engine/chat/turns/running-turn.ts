@@ -1,10 +1,11 @@
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import type { SerialQueue } from "#engine/shared/async.ts";
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { ChatServices } from "./chat-services.ts";
 import { StreamedText } from "./pacing/streamed-text.ts";
-import { type ChatTurnTrace, watchChatRendered } from "./trace/chat-trace.ts";
+import { type ChatTurnTrace, subscribeToChatRendered } from "./trace/chat-trace.ts";
 
 const saveIntervalMs = 1_500;
 
@@ -27,7 +28,7 @@ export class RunningTurn {
   readonly endLease: () => void;
   readonly answer: StreamedText;
   readonly reasoning: StreamedText;
-  readonly #rendered: ReturnType<typeof watchChatRendered>;
+  readonly #rendered: ReturnType<typeof subscribeToChatRendered>;
   readonly #stopper = new AbortController();
   readonly #repo: ChatServices["repo"];
   readonly #partialSaves: SerialQueue;
@@ -48,7 +49,7 @@ export class RunningTurn {
     this.#repo = repo;
     this.#partialSaves = partialSaves;
     const nodeId = message.card.id;
-    this.#rendered = watchChatRendered(trace, nodeId);
+    this.#rendered = subscribeToChatRendered(trace, nodeId);
     this.answer = new StreamedText({
       onPiece: () => this.#received("first_text"),
       show: (chunk, textSoFar) => {
@@ -116,6 +117,6 @@ export class RunningTurn {
     this.#partialSaves(async () => {
       this.#isSaveWaiting = false;
       if (!this.#isOver) await this.#repo.updateAssistant(id, this.answer.text, this.reasoning.text, thinkingEnabled);
-    }).catch(() => undefined);
+    }).catch((error) => warnActionFailed("保存进行中的回答", error));
   }
 }

@@ -20,7 +20,7 @@ interface ArxivHttp {
   readonly interceptedTarget: WebViewHttp["interceptedTarget"];
 }
 
-/** Fetches a paper by its number or link. Whatever goes wrong is the one error of the answer. */
+/** Fetches a paper by its number or link. Whatever goes wrong is the one error of the result. */
 export const importArxivAttachment = async (
   { interceptedTarget }: Pick<WebViewHttp, "interceptedTarget">,
   text: string,

@@ -3,7 +3,7 @@ import { createError } from "#engine/shared/failures.ts";
 import { maxImagePixels } from "./attachment-limits.ts";
 import { type ImageSize, readImageSize } from "./image-size.ts";
 
-const longestSide = 1_600;
+const maxSide = 1_600;
 
 /** A small copy of an image for the interface. Some web views answer another image type than WebP. */
 export const renderPreviewWebp = async (bytes: Uint8Array, mediaType: string): Promise<Blob> => {
@@ -66,6 +66,6 @@ const drawPreview = async (image: DecodedImage): Promise<Blob> => {
 };
 
 const fitted = ({ width, height }: ImageSize): ImageSize => {
-  const scale = Math.min(1, longestSide / Math.max(width, height));
+  const scale = Math.min(1, maxSide / Math.max(width, height));
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
 };

@@ -2,6 +2,7 @@ import { attachmentFailures } from "#engine/language/failures/attachment-failure
 import { pickText } from "#engine/language/language-store.ts";
 import { ObjectDatabase, requestToPromise } from "#engine/platform/object-database.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
+import { attemptAction, warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
@@ -104,7 +105,7 @@ export class AttachmentStore {
         stored.set(id, record);
       }
     } catch (error) {
-      await this.remove([...stored.values()]).catch(() => undefined);
+      await attemptAction("清理未发送的附件", () => this.remove([...stored.values()]));
       throw error;
     }
     return [...stored.values()];
@@ -150,7 +151,8 @@ export class AttachmentStore {
         const bytes = await this.read(attachment);
         if (!bytes || !isAttachmentIntact(attachment, bytes)) return null;
         return URL.createObjectURL(await renderPreviewWebp(bytes, attachment.mediaType));
-      } catch {
+      } catch (error) {
+        warnActionFailed("生成附件预览", error);
         return null;
       }
     });

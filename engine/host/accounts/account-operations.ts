@@ -2,8 +2,8 @@ import type { AuthService } from "#engine/backend/session/auth-service.ts";
 import type { AuthResult } from "#engine/backend/session/browser-login.ts";
 import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { prefixedError } from "#engine/shared/errors.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { sessionPageStorage } from "#engine/shared/page-storage.ts";
@@ -155,7 +155,7 @@ export class QueuedAccountOperations implements AccountOperations {
     }
   }
 
-  /** Whoever is signed in gets their own workspace on screen. Answers what stands in the way, or null. */
+  /** Whoever is signed in gets their own workspace on screen. Returns what stands in the way, or null. */
   async #settle(moment: "start" | "change"): Promise<AuthResult | null> {
     // Read once for both steps: somebody whom only the second one knew would be offered another account's records.
     const session = this.#auth.sessionUserId();

@@ -1,6 +1,6 @@
 import type { AuthService } from "#engine/backend/session/auth-service.ts";
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import { requireValue } from "#engine/shared/async.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import { lastAccountKey } from "#engine/store/storage/account-storage.ts";
 import { setThemePreference } from "#engine/theme/theme.ts";
@@ -17,7 +17,7 @@ export class AccountWorkspaces {
   #isAppActive = true;
   #refreshing: Promise<void> | null = null;
 
-  /** `open` answers a workspace that works in the background. */
+  /** `open` returns a workspace that works in the background. */
   constructor(auth: AuthService, open: (userId: string) => Promise<Workspace>) {
     this.#auth = auth;
     this.#open = open;

@@ -19,7 +19,7 @@ const retryTexts = {
 };
 
 /**
- * Makes the records on screen those of whoever is signed in, who after a change must be somebody. Answers what stands in
+ * Makes the records on screen those of whoever is signed in, who after a change must be somebody. Returns what stands in
  * the way, or null. An account that these records refuse is signed out.
  */
 export const validateLogin = async (

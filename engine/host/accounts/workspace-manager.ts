@@ -1,7 +1,7 @@
 import { AuthService } from "#engine/backend/session/auth-service.ts";
 import { prepareSessionBinding } from "#engine/backend/session/session-binding.ts";
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { Platform } from "#engine/platform/platform.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 import type { WorkspaceApi } from "../api/workspace-api.ts";
 import { OtherAccountNotices } from "../notifications/other-account-notices.ts";

@@ -1,15 +1,15 @@
-import type { EngineEventName, EngineEvents } from "#engine/shared/event-hub.ts";
+import type { EngineEventName, EngineEvents, Unsubscribe } from "#engine/shared/event-hub.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 import type { WorkspaceServices } from "../services/workspace-services.ts";
 import { desktopOnly } from "./agents/desktop-only.ts";
 
 export type EventsApi = ReturnType<typeof createEventsApi>;
 
-/** Each member takes a listener and answers at once with the function that removes it. */
+/** Each member subscribes a listener. */
 export const createEventsApi = ({ events }: Pick<WorkspaceServices, "events">) => {
   const on =
     <Name extends EngineEventName>(name: Name) =>
-    (listener: (event: EngineEvents[Name]) => void): (() => void) =>
+    (listener: (event: EngineEvents[Name]) => void): Unsubscribe =>
       events.on(name, listener);
 
   return {
@@ -28,7 +28,7 @@ export const createEventsApi = ({ events }: Pick<WorkspaceServices, "events">) =
     onAuthResult: on("authResult"),
     onSyncStatus: on("syncStatus"),
     /** From now on, what this workspace was asked for is no longer answered. */
-    onAccountSwitching: (listener: (event: Event) => void): (() => void) =>
+    onAccountSwitching: (listener: (event: Event) => void): Unsubscribe =>
       onWindowEvent("mossferry:workspace-changing", (_, event) => listener(event)),
   };
 };

@@ -18,7 +18,7 @@ import { createNotificationsApi, type NotificationsApi } from "./notifications-a
 /**
  * The interface's only door into the engine: everything it can ask for, and hear of, in the workspace on screen.
  *
- * What takes time answers with a promise, and a failure's message is meant for the user. Records are read-only; a change
+ * What takes time returns a promise, and a failure's message is meant for the user. Records are read-only; a change
  * comes as a new one.
  */
 export interface WorkspaceApi {
@@ -40,7 +40,7 @@ export interface WorkspaceApi {
   readonly codex: CodexApi;
   readonly claudeCode: ClaudeCodeApi;
   readonly userInput: UserInputApi;
-  // Of these, only what a phone answers by itself.
+  // Of these, only what a phone can tell by itself.
   readonly update: DesktopOnly["update"];
 }
 

@@ -1,4 +1,5 @@
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 
 export type NoticeListener = (notice: ConversationNotice) => void;
 
@@ -9,7 +10,7 @@ export const silenced = (notice: ConversationNotice): ConversationNotice => ({
   playSound: false,
 });
 
-/** Hands notices to the interface. While nobody listens, it keeps the last of each key, silenced, for the first who does. */
+/** Hands notices to the interface. While nobody subscribes, it keeps the last of each key, silenced, for the first who does. */
 export class NoticeOutlet {
   readonly #keyOf: (notice: ConversationNotice) => string;
   readonly #listeners = new Set<NoticeListener>();
@@ -19,22 +20,22 @@ export class NoticeOutlet {
     this.#keyOf = keyOf;
   }
 
-  hand(notice: ConversationNotice): void {
+  deliver(notice: ConversationNotice): void {
     if (this.#listeners.size === 0) this.#kept.set(this.#keyOf(notice), silenced(notice));
-    for (const listener of [...this.#listeners]) tell(listener, notice);
+    for (const listener of [...this.#listeners]) notifyListener(listener, notice);
   }
 
-  readonly listen = (listener: NoticeListener): (() => void) => {
+  readonly subscribe = (listener: NoticeListener): Unsubscribe => {
     this.#listeners.add(listener);
     const kept = [...this.#kept.values()];
     this.#kept.clear();
-    for (const notice of kept) tell(listener, notice);
+    for (const notice of kept) notifyListener(listener, notice);
     return () => this.#listeners.delete(listener);
   };
 }
 
 /** A fault of the interface must not cost the system notification, nor hold up other listeners or the next notice. */
-export const tell = <News>(listener: (news: News) => void, news: News): void => {
+export const notifyListener = <News>(listener: (news: News) => void, news: News): void => {
   try {
     listener(news);
   } catch (error) {

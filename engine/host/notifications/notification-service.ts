@@ -7,10 +7,11 @@ import {
   questionPreviewText,
 } from "#engine/notices/question-activity.ts";
 import { isReadReceipt } from "#engine/notices/read-receipts.ts";
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { LocalNotificationDriver, NotificationAction } from "#engine/platform/notification-drivers.ts";
 import type { Overlay } from "#engine/platform/platform.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
@@ -92,10 +93,10 @@ export class NotificationService {
     setLanguage: (language: Language): void => {
       this.#english = language === "en";
     },
-    onNotice: this.#notices.listen,
-    onOpen: this.#opens.listen,
+    onNotice: this.#notices.subscribe,
+    onOpen: this.#opens.subscribe,
     /** Notices are dismissed in the interface alone. */
-    onDismiss: (): (() => void) => () => undefined,
+    onDismiss: (): Unsubscribe => () => undefined,
   };
 
   /** While it is off, every notice is dropped. */
@@ -138,8 +139,8 @@ export class NotificationService {
   /** Shows the notice in the interface and has it opened there. */
   openRemoteNotice(notice: ConversationNotice): void {
     if (!this.#workspaceActive) return;
-    this.#notices.hand(silenced(notice));
-    this.#opens.hand(notice);
+    this.#notices.deliver(silenced(notice));
+    this.#opens.deliver(notice);
   }
 
   /** Asks for the permission to show notifications, if the user was not asked before and can be now. */
@@ -224,7 +225,7 @@ export class NotificationService {
 
   /** To the interface, or to where it finds the notice once it shows this workspace. */
   #hand(notice: ConversationNotice): void {
-    if (this.#workspaceActive) this.#notices.hand(notice);
+    if (this.#workspaceActive) this.#notices.deliver(notice);
     else this.#waiting.set(notice.id, silenced(notice));
   }
 
@@ -272,7 +273,7 @@ export class NotificationService {
     if (!target) return;
     const { overlay, account } = this.#services;
     const { notice, userId } = target;
-    if (overlay.covered) await overlay.close().catch(() => undefined);
+    if (overlay.covered) await attemptAction("关闭浮层", () => overlay.close());
     if (account && userId !== undefined) {
       await account.open(userId, notice).catch((error) => console.warn("Open notification failed", error));
     } else if (await this.#services.acceptsNotice(notice.nodeId).catch(() => false)) {

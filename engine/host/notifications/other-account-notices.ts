@@ -2,8 +2,9 @@ import type { AccountSummary } from "#engine/backend/session/session-manager.ts"
 import type { ConversationNotice, NoticeKind } from "#engine/notices/conversation-notice.ts";
 import { isNoticeRead, isToastCurrent } from "#engine/notices/notice-rules.ts";
 import { accountColor } from "#engine/shared/account-identity.ts";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
-import { tell } from "./notice-outlet.ts";
+import { notifyListener } from "./notice-outlet.ts";
 
 /** A toast of an account that is signed in but not on screen. */
 export interface AccountNoticeItem extends ConversationNotice {
@@ -43,7 +44,7 @@ export class OtherAccountNotices {
     listAccounts: (): Promise<readonly AccountNoticeItem[]> => this.#list(),
     /** Takes the toast away, and with `open` first opens its notice. */
     actOnAccount: (userId: string, noticeId: string, open: boolean): Promise<void> => this.#act(userId, noticeId, open),
-    onSound: (listener: (sound: NoticeSound) => void): (() => void) => {
+    onSound: (listener: (sound: NoticeSound) => void): Unsubscribe => {
       this.#soundListeners.add(listener);
       return () => this.#soundListeners.delete(listener);
     },
@@ -63,7 +64,7 @@ export class OtherAccountNotices {
       });
     }
     if (notice.playSound)
-      for (const listener of [...this.#soundListeners]) tell(listener, { kind: notice.kind, volume });
+      for (const listener of [...this.#soundListeners]) notifyListener(listener, { kind: notice.kind, volume });
   }
 
   async #list(): Promise<readonly AccountNoticeItem[]> {

@@ -2,8 +2,8 @@ import { providerFailures } from "#engine/language/failures/provider-failures.ts
 import { arkVendorProviderIds, builtInProviderIds } from "#engine/models/built-in/provider-table.ts";
 import { fetchArkVendorModels, fetchBuiltInModels } from "#engine/models/catalog/model-listing.ts";
 import { buildManagedProvider, type ManagedProvider } from "#engine/models/providers/managed-providers.ts";
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import { timeoutSignal } from "#engine/shared/async.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { createError } from "#engine/shared/failures.ts";
 import type { BundledModelLists } from "#engine/store/repository/model-cache-operations.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";

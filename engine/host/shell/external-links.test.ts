@@ -17,7 +17,7 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-/** Clicks the element marked with the id "here"; answers whether the page itself may still follow the link. */
+/** Clicks the element marked with the id "here"; returns whether the page itself may still follow the link. */
 const click = (html: string): boolean => {
   document.body.innerHTML = html;
   const target = document.querySelector("#here");

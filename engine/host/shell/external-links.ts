@@ -1,5 +1,5 @@
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { Platform } from "#engine/platform/platform.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 
 /** Leads web pages out of the app: links that are clicked, and windows that the page opens. */

@@ -1,5 +1,5 @@
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { AppLifecycle, Platform } from "#engine/platform/platform.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import type { ResolvedTheme } from "#engine/shared/theme-choice.ts";
 import { longPressEvent, onWindowEvent, sendWindowEvent, themeChangedEvent } from "#engine/shared/window-events.ts";
 import { installExternalLinks } from "./external-links.ts";
@@ -31,7 +31,7 @@ export const installNativeShell = async (platform: Platform, hooks: WorkspaceHoo
     app.onUrlOpen(async (url) => {
       await handleAppUrlSafely(hooks, url);
       // The sign-in page, which has done its work.
-      await platform.overlay.close().catch(() => undefined);
+      await attemptAction("关闭浮层", () => platform.overlay.close());
     }),
   );
   await attemptAction("安装前后台状态监听", () =>

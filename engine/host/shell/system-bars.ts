@@ -1,5 +1,5 @@
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { Platform } from "#engine/platform/platform.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import type { ResolvedTheme } from "#engine/shared/theme-choice.ts";
 
 /** Gives the bars around the page the look of the theme. Resolves when every bar has answered. */

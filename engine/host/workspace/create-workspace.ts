@@ -7,10 +7,10 @@ import { AttachmentStore } from "#engine/context/attachments/attachment-store.ts
 import { getLanguage, subscribeLanguage } from "#engine/language/language-store.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { resolveBuiltInProvider } from "#engine/models/providers/resolve-provider.ts";
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import { RemoteAgentController } from "#engine/remote/controller/remote-agent-controller.ts";
 import { UploadPreviewCache } from "#engine/remote/files/upload-preview-cache.ts";
 import { RemoteAgentCloud } from "#engine/remote/relay/remote-agent-cloud.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { EventHub } from "#engine/shared/event-hub.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import { DeletionStager } from "#engine/store/deletion-stager.ts";

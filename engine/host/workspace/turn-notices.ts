@@ -2,7 +2,7 @@ import { beginBackgroundLease } from "#engine/chat/turns/background-lease.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { noticePreview } from "#engine/notices/notice-preview.ts";
 import { noticeAllowed } from "#engine/notices/notice-rules.ts";
-import { attemptAction } from "#engine/platform/diagnostics.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { WorkspaceServices } from "../services/workspace-services.ts";
 

@@ -23,8 +23,8 @@ export interface ModelCatalogEntry {
 /** Two spellings of one address name one route. */
 export const routeOf = (baseUrl: string): string => baseUrl.replace(/\/+$/, "");
 
-const mostModels = 2_000;
-const mostCandidates = 100;
+const maxModels = 2_000;
+const maxCandidates = 100;
 
 /** The catalogue without models that must not be offered. One entry that breaks the rules makes all of it worthless. */
 export const validateModelCatalog = (value: unknown, expectedSlug?: ProxySlug): ModelCatalog | undefined => {
@@ -32,7 +32,7 @@ export const validateModelCatalog = (value: unknown, expectedSlug?: ProxySlug): 
   const provider = proxySlugs.find((slug) => slug === value.provider);
   const updatedAt = Number.isSafeInteger(value.updatedAt) ? Number(value.updatedAt) : 0;
   if (!provider || (expectedSlug && provider !== expectedSlug) || updatedAt <= 0) return undefined;
-  if (value.models.length > mostModels) return undefined;
+  if (value.models.length > maxModels) return undefined;
   const models = value.models.map(readCatalogEntry).filter((model) => model !== undefined);
   const ids = new Set(models.map((model) => model.id));
   if (ids.size < value.models.length) return undefined;
@@ -59,7 +59,7 @@ const catalogModelIdPattern = /^[a-z\d][a-z\d._:/-]{0,255}$/i;
 const isCatalogId = (value: unknown): value is string => typeof value === "string" && catalogModelIdPattern.test(value);
 
 const isCandidateList = (value: unknown): value is readonly string[] =>
-  Array.isArray(value) && value.length > 0 && value.length <= mostCandidates && value.every(isCatalogId);
+  Array.isArray(value) && value.length > 0 && value.length <= maxCandidates && value.every(isCatalogId);
 
 const isCatalogReasoning = (value: unknown): value is CatalogReasoning =>
   isPlainObject(value) &&

@@ -11,10 +11,10 @@ export interface BundledModelCacheEntry {
   readonly catalog?: unknown;
 }
 
-const mostEntries = 32;
-const mostModels = 1_000;
-const longestModelId = 512;
-const longestBaseUrl = 2_048;
+const maxEntries = 32;
+const maxModels = 1_000;
+const maxModelIdLength = 512;
+const maxBaseUrlLength = 2_048;
 
 /** The usable entries of a stored cache, by built-in provider id. */
 export const sanitizeBundledModelCache = (value: unknown): Record<string, BundledModelCacheEntry> => {
@@ -23,14 +23,14 @@ export const sanitizeBundledModelCache = (value: unknown): Record<string, Bundle
     const entry = id ? readCacheEntry(stored) : undefined;
     return entry ? [[id, entry] as const] : [];
   });
-  return Object.fromEntries(usable.slice(0, mostEntries));
+  return Object.fromEntries(usable.slice(0, maxEntries));
 };
 
 const readCacheEntry = (value: unknown): BundledModelCacheEntry | undefined => {
   if (!isPlainObject(value)) return undefined;
   const baseUrl = typeof value.baseUrl === "string" ? routeOf(value.baseUrl.trim()) : "";
   const fetchedAt = Number(value.fetchedAt);
-  if (!baseUrl || baseUrl.length > longestBaseUrl || !Number.isSafeInteger(fetchedAt) || fetchedAt <= 0)
+  if (!baseUrl || baseUrl.length > maxBaseUrlLength || !Number.isSafeInteger(fetchedAt) || fetchedAt <= 0)
     return undefined;
   const models = readModelIds(value.models);
   return { models, fetchedAt, baseUrl, ...(validateModelCatalog(value.catalog) && { catalog: value.catalog }) };
@@ -38,5 +38,5 @@ const readCacheEntry = (value: unknown): BundledModelCacheEntry | undefined => {
 
 const readModelIds = (value: unknown): readonly string[] => {
   const ids = Array.isArray(value) ? value.map((id) => (typeof id === "string" ? id.trim() : "")) : [];
-  return [...new Set(ids.filter((id) => id && id.length <= longestModelId))].slice(0, mostModels);
+  return [...new Set(ids.filter((id) => id && id.length <= maxModelIdLength))].slice(0, maxModels);
 };

@@ -44,8 +44,8 @@ const requestCatalog = async (
   signal: AbortSignal | undefined,
 ): Promise<ModelCatalog | undefined> => {
   try {
-    const answer = await getFromModelProxy(`${route}/catalog`, accessToken, signal, (status) => `HTTP ${status}`);
-    const catalog = isPlainObject(answer) ? validateModelCatalog(answer.catalog, slug) : undefined;
+    const response = await getFromModelProxy(`${route}/catalog`, accessToken, signal, (status) => `HTTP ${status}`);
+    const catalog = isPlainObject(response) ? validateModelCatalog(response.catalog, slug) : undefined;
     if (!catalog) throw new Error("Invalid catalogue");
     catalogCache.set(route, { baseUrl: route, catalog });
     catalogBackoff.delete(route);

@@ -71,9 +71,9 @@ const fetchListing = async (
   signal: AbortSignal | undefined,
   messages: { readonly refused: (status: number) => string; readonly invalid: string },
 ): Promise<readonly PlainObject[]> => {
-  const answer = await getFromModelProxy(`${baseUrl}/models`, accessToken, signal, messages.refused);
-  if (!isPlainObject(answer) || !Array.isArray(answer.data)) throw new Error(messages.invalid);
-  return answer.data.filter(isPlainObject);
+  const response = await getFromModelProxy(`${baseUrl}/models`, accessToken, signal, messages.refused);
+  if (!isPlainObject(response) || !Array.isArray(response.data)) throw new Error(messages.invalid);
+  return response.data.filter(isPlainObject);
 };
 
 const modelsOfListing = (entry: BuiltInProviderEntry, models: readonly PlainObject[]): readonly string[] => {

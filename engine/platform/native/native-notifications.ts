@@ -1,7 +1,7 @@
 import { LocalNotifications } from "@capacitor/local-notifications";
 import { PushNotifications } from "@capacitor/push-notifications";
 import type { LocalNotificationDriver, PushDriver } from "../notification-drivers.ts";
-import { listening, ownPlugin } from "./native-plugins.ts";
+import { ownPlugin, toUnsubscribe } from "./native-plugins.ts";
 
 export const localNotificationDriver = (platform: "ios" | "android"): LocalNotificationDriver => ({
   permission: async () => (await LocalNotifications.checkPermissions()).display,
@@ -15,7 +15,7 @@ export const localNotificationDriver = (platform: "ios" | "android"): LocalNotif
     return notifications.map(({ id }) => id);
   },
   onAction: (listener) =>
-    listening(
+    toUnsubscribe(
       LocalNotifications.addListener("localNotificationActionPerformed", ({ actionId, notification }) =>
         listener({ actionId, extra: notification.extra }),
       ),
@@ -27,12 +27,12 @@ export const pushDriver = (platform: "ios" | "android"): PushDriver => ({
   requestPermission: async () => (await PushNotifications.requestPermissions()).receive,
   register: () => PushNotifications.register(),
   unregister: () => PushNotifications.unregister(),
-  listen: async (listeners) => {
+  subscribe: async (listeners) => {
     const removers = await Promise.all([
-      listening(PushNotifications.addListener("registration", ({ value }) => listeners.token(value))),
-      listening(PushNotifications.addListener("registrationError", () => listeners.registrationFailed())),
-      listening(PushNotifications.addListener("pushNotificationReceived", ({ data }) => listeners.received(data))),
-      listening(
+      toUnsubscribe(PushNotifications.addListener("registration", ({ value }) => listeners.token(value))),
+      toUnsubscribe(PushNotifications.addListener("registrationError", () => listeners.registrationFailed())),
+      toUnsubscribe(PushNotifications.addListener("pushNotificationReceived", ({ data }) => listeners.received(data))),
+      toUnsubscribe(
         PushNotifications.addListener("pushNotificationActionPerformed", ({ notification }) =>
           listeners.tapped(notification.data),
         ),

@@ -85,7 +85,7 @@ test("events reach their listeners as plain values", async () => {
   const heard: unknown[] = [];
   await platform.app?.onUrlOpen((url) => heard.push(url));
   await platform.localNotifications?.onAction((action) => heard.push(action));
-  await platform.push?.listen({
+  await platform.push?.subscribe({
     token: (token) => heard.push(token),
     registrationFailed: () => heard.push("failed"),
     received: (data) => heard.push(data),

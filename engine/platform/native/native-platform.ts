@@ -18,7 +18,7 @@ import { createSqliteOpener } from "../sqlite-opener.ts";
 import { type KeptHttp, keptWebViewHttp } from "../web-view-http.ts";
 import { createBrowserView } from "./browser-view.ts";
 import { localNotificationDriver, pushDriver } from "./native-notifications.ts";
-import { listening, ownPlugin } from "./native-plugins.ts";
+import { ownPlugin, toUnsubscribe } from "./native-plugins.ts";
 
 type NativeName = "ios" | "android";
 
@@ -56,9 +56,10 @@ const appLifecycle = (name: NativeName): AppLifecycle => ({
   launchUrl: async () => (await App.getLaunchUrl())?.url ?? null,
   version: async () => (await App.getInfo()).version,
   minimize: () => App.minimizeApp(),
-  onBackButton: name === "android" ? (listener) => listening(App.addListener("backButton", () => listener())) : null,
-  onUrlOpen: (listener) => listening(App.addListener("appUrlOpen", ({ url }) => listener(url))),
-  onActiveChange: (listener) => listening(App.addListener("appStateChange", ({ isActive }) => listener(isActive))),
+  onBackButton:
+    name === "android" ? (listener) => toUnsubscribe(App.addListener("backButton", () => listener())) : null,
+  onUrlOpen: (listener) => toUnsubscribe(App.addListener("appUrlOpen", ({ url }) => listener(url))),
+  onActiveChange: (listener) => toUnsubscribe(App.addListener("appStateChange", ({ isActive }) => listener(isActive))),
 });
 
 const systemBars = (name: NativeName): SystemBars => {
@@ -77,7 +78,7 @@ const safeArea = (): SafeArea => {
   const bridge = ownPlugin("SafeAreaBridge");
   return {
     getInsets: () => bridge.getInsets(),
-    onInsetsChanged: (listener) => listening(bridge.addListener("insetsChanged", listener)),
+    onInsetsChanged: (listener) => toUnsubscribe(bridge.addListener("insetsChanged", listener)),
   };
 };
 
@@ -107,7 +108,7 @@ const fileDriver = (name: NativeName): FileDriver => {
         ? {
             save: (file) => bridge.save(file),
             preview: (file) => bridge.preview(file),
-            onProgress: (listener) => listening(bridge.addListener("progress", listener)),
+            onProgress: (listener) => toUnsubscribe(bridge.addListener("progress", listener)),
           }
         : null,
     openAttachment: (file) => bridge.openAttachment(file),

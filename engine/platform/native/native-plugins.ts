@@ -1,4 +1,5 @@
 import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { Insets, PickedFile, PickerAnchor, SavedFile, TransferredFile } from "../platform.ts";
 
 /** The app's own plugins, as their native sides answer. */
@@ -71,13 +72,13 @@ export interface OwnPlugins {
 }
 
 /**
- * Registers a plugin of the app; the bridge accepts each name once. Never answer a promise with a plugin or await one: it
+ * Registers a plugin of the app; the bridge accepts each name once. Never return a plugin from an async function or await one: it
  * takes the question for a `then` as a call to the native side.
  */
 export const ownPlugin = <Name extends keyof OwnPlugins>(name: Name): OwnPlugins[Name] => registerPlugin(name);
 
-/** Waits until the listener is in place and answers the function that removes it. */
-export const listening = async (installed: Promise<PluginListenerHandle>): Promise<() => void> => {
+/** Waits until the bridge has the listener in place. */
+export const toUnsubscribe = async (installed: Promise<PluginListenerHandle>): Promise<Unsubscribe> => {
   const { remove } = await installed;
   return () => void remove().catch(() => undefined);
 };

@@ -1,3 +1,5 @@
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
+import { messageOf } from "#engine/shared/errors.ts";
 import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
 import { providerKeyScope } from "../records/provider-scope.ts";
@@ -66,9 +68,16 @@ const readLegacy = async (keys: KeyChanges, providerId: string): Promise<LegacyK
   try {
     const apiKey = await keys.readLegacy(providerId);
     return { ...(apiKey && { apiKey }), failed: false };
-  } catch {
+  } catch (error) {
+    warnKeyFailed(error);
     return { failed: true };
   }
+};
+
+/** The message alone: what caused it may tell of the vault's content. */
+const warnKeyFailed = (error: unknown): null => {
+  warnActionFailed("整理本机 API Key", messageOf(error));
+  return null;
 };
 
 /** Gives a key from before there were versions its first one. */
@@ -80,7 +89,7 @@ const adoptLegacyKey = async (
 ): Promise<ProviderSecretMeta | undefined> => {
   if (!provider.hasKey || !apiKey) return undefined;
   const fields = { scope: providerKeyScope(provider), ownerUserId: draft.boundUserId, updatedAt: provider.updatedAt };
-  const secretRef = await keys.create(provider.id, { apiKey, ...fields }).catch(() => null);
+  const secretRef = await keys.create(provider.id, { apiKey, ...fields }).catch(warnKeyFailed);
   if (secretRef === null) return undefined;
   const meta: ProviderSecretMeta = { providerId: provider.id, hasKey: true, secretRef, seedOnly: true, ...fields };
   adopt(draft, keys, meta);
@@ -96,7 +105,7 @@ const reseedLegacyKey = async (
 ): Promise<boolean> => {
   if (!meta.seedOnly || !apiKey) return false;
   const { providerId, scope, ownerUserId, updatedAt } = meta;
-  const secretRef = await keys.create(providerId, { apiKey, scope, ownerUserId, updatedAt }).catch(() => null);
+  const secretRef = await keys.create(providerId, { apiKey, scope, ownerUserId, updatedAt }).catch(warnKeyFailed);
   if (secretRef === null) return false;
   keys.supersede(providerId, meta.secretRef);
   adopt(draft, keys, { ...meta, secretRef });

@@ -1,4 +1,5 @@
 import { providerFailures } from "#engine/language/failures/provider-failures.ts";
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { providerKeyScope } from "../records/provider-scope.ts";
 import type { Provider, ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
@@ -13,7 +14,11 @@ export const readProviderSecret = (
   state: WorkspaceState,
   vault: KeyReader,
   provider: Provider,
-): Promise<ProviderKey | undefined> => readProviderSecretStrictly(state, vault, provider).catch(() => undefined);
+): Promise<ProviderKey | undefined> =>
+  readProviderSecretStrictly(state, vault, provider).catch((error) => {
+    warnActionFailed("读取 API Key", error);
+    return undefined;
+  });
 
 /** As `readProviderSecret`, but fails when there is a key that cannot be had now. */
 export const readProviderSecretStrictly = async (

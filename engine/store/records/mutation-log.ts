@@ -1,7 +1,7 @@
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import type { OutboxEntry, RecordRef, SyncedEntity, Tombstone, WorkspaceState } from "./workspace-state.ts";
 
-/** What an operation makes of the workspace, and its answer. */
+/** What an operation makes of the workspace, and its result. */
 export interface Change<Result> {
   readonly state: WorkspaceState;
   readonly result: Result;

@@ -11,7 +11,7 @@ import { mergeResponseMediaIntoSources, type ResponseMediaItem } from "../record
 import { storableText, withStorableTexts } from "../records/storable-text.ts";
 import type { Node, NodeStatus, Position, Size, WorkspaceState } from "../records/workspace-state.ts";
 import { requireCanvas, touchCanvas } from "./canvas-operations.ts";
-import { findCard, withCard, withNewCard } from "./card-places.ts";
+import { findCard, withCard, withNewCard } from "./card-positions.ts";
 
 export interface NewCard {
   readonly canvasId: string;

@@ -1,6 +1,7 @@
 import { builtInProviderIds, legacyBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import type { AttachmentIssue, CanvasView, SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 import { bindToAccount, queueEverything } from "../cloud/account-binding.ts";
 import { type CloudMergeResult, mergeCloudSnapshot } from "../cloud/cloud-merge.ts";
@@ -64,7 +65,9 @@ export class WorkspaceRepository {
       return { state: repaired, stored: changesKeys ? repaired : loaded };
     });
     // Left by versions that kept keys for the built-in providers. Nothing waits for it.
-    for (const id of [...builtInProviderIds, legacyBuiltInProviderId]) vault.deleteAll(id).catch(() => undefined);
+    for (const id of [...builtInProviderIds, legacyBuiltInProviderId]) {
+      void attemptAction("清理内置 Provider 的旧 Key", () => vault.deleteAll(id));
+    }
     return new WorkspaceRepository(state, stored, storage, vault);
   }
 

@@ -5,7 +5,7 @@ import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
 import { plainObject } from "../records/json-values.ts";
 import { emptyWorkspaceState, type WorkspaceState } from "../records/workspace-state.ts";
 import type { StateStorage } from "../repository/state-storage.ts";
-import { takeInOlderWork } from "./older-work.ts";
+import { mergeOlderWork } from "./older-work.ts";
 import { recordChanges } from "./record-changes.ts";
 import { metadataFields, type RecordListName, readState, readStateFields } from "./stored-records.ts";
 
@@ -73,7 +73,7 @@ export class IndexedDbStateStorage implements StateStorage {
     const work = readState(plainObject(older));
     if (entries?.boundUserId && work.boundUserId && entries.boundUserId !== work.boundUserId) return entries;
     this.#unsettled = { entries: entries ?? {}, olderTime: plainObject(older).lastMutationAt };
-    return entries ? takeInOlderWork(entries, work) : work;
+    return entries ? mergeOlderWork(entries, work) : work;
   }
 
   async save(previous: WorkspaceState, next: WorkspaceState): Promise<void> {

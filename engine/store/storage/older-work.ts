@@ -9,7 +9,7 @@ import type { Node, WorkspaceState } from "../records/workspace-state.ts";
  * Takes in what a page of an older version has stored beside the workspace, as if it came from another device: the later
  * change of each record wins, and a deletion wins over what is not newer than it.
  */
-export const takeInOlderWork = (state: WorkspaceState, work: WorkspaceState): WorkspaceState => {
+export const mergeOlderWork = (state: WorkspaceState, work: WorkspaceState): WorkspaceState => {
   const draft = new WorkspaceDraft(state);
   takeRecords(draft, "canvases", draft.canvases, work.canvases);
   takeRecords(draft, "nodes", draft.nodes, work.nodes, outlivesCard);

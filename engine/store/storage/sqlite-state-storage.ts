@@ -1,5 +1,5 @@
 import type { SqliteConnection, SqliteRow } from "#engine/platform/sqlite-connection.ts";
-import { keepSuccess } from "#engine/shared/async.ts";
+import { memoizeSuccess } from "#engine/shared/async.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import type { StateStorage } from "../repository/state-storage.ts";
 import { recordsFromRows, snapshotStatements, stateFieldsFromRows } from "./sqlite-rows.ts";
@@ -17,7 +17,7 @@ export class SqliteStateStorage implements StateStorage {
 
   /** The same storage for the same connection, for as long as the page lives. */
   static open(connection: SqliteConnection): Promise<SqliteStateStorage> {
-    const open = openers.get(connection) ?? keepSuccess(() => SqliteStateStorage.initialize(connection));
+    const open = openers.get(connection) ?? memoizeSuccess(() => SqliteStateStorage.initialize(connection));
     openers.set(connection, open);
     return open();
   }

@@ -4,7 +4,7 @@ import { isPlainObject } from "#engine/shared/plain-data.ts";
 import { isAttachmentIntact } from "#engine/store/records/attachment-content.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
 import type { AttachmentBucket } from "../../http/backend-client.ts";
-import { stepError, stepFailure } from "../backend-answers.ts";
+import { stepError, stepFailure } from "../backend-results.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 
 const verifiedForMs = 3_600_000;

@@ -10,7 +10,7 @@ import {
   type StoredAttachment,
 } from "#engine/store/records/attachment-record.ts";
 import { parseJson } from "#engine/store/records/json-values.ts";
-import { stepError, stepFailure } from "../backend-answers.ts";
+import { stepError, stepFailure } from "../backend-results.ts";
 import { requireCurrent, type SyncedFiles, type SyncSession } from "../sync-session.ts";
 import { AttachmentRecovery, downloadAttachmentObject, objectPath } from "./attachment-recovery.ts";
 

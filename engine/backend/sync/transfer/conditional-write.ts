@@ -1,5 +1,5 @@
 import type { BackendResult, Row } from "../../http/backend-client.ts";
-import { isRowList } from "../backend-answers.ts";
+import { isRowList } from "../backend-results.ts";
 
 /** How one row reaches a table that other devices write, too. */
 export interface ConditionalWrite {
@@ -8,16 +8,16 @@ export interface ConditionalWrite {
   insert(): Promise<BackendResult<unknown>>;
   /** Never changes a row that is there. */
   readonly insertOnly?: boolean;
-  failure(answer: BackendResult<unknown>): Error;
+  failure(response: BackendResult<unknown>): Error;
 }
 
 /** True when the table now holds the row; false when it keeps the one it has. */
 export const writeRow = async (write: ConditionalWrite): Promise<boolean> => {
   if (await updateRow(write)) return true;
-  const answer = await write.insert();
+  const response = await write.insert();
   // Nothing less: to the client, an empty "not found" looks like a success without content.
-  if (answer.status === 201) return true;
-  if (answer.error?.code !== duplicateKey) throw write.failure(answer);
+  if (response.status === 201) return true;
+  if (response.error?.code !== duplicateKey) throw write.failure(response);
   // There is a later row, or another device has just added one.
   return updateRow(write);
 };
@@ -26,7 +26,7 @@ const duplicateKey = "23505";
 
 const updateRow = async ({ update, insertOnly, failure }: ConditionalWrite): Promise<boolean> => {
   if (insertOnly) return false;
-  const answer = await update();
-  if (!isRowList(answer.data)) throw failure(answer);
-  return answer.data.length > 0;
+  const response = await update();
+  if (!isRowList(response.data)) throw failure(response);
+  return response.data.length > 0;
 };

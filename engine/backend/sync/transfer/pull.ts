@@ -6,7 +6,7 @@ import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
 import type { Node, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import { type BackendClient, quoteFilterValue, type Row } from "../../http/backend-client.ts";
-import { type FailureText, rowsOf, stepFailure, tableFailure } from "../backend-answers.ts";
+import { type FailureText, rowsOf, stepFailure, tableFailure } from "../backend-results.ts";
 import type { SyncSession } from "../sync-session.ts";
 
 export const syncPageSize = 500;

@@ -1,13 +1,13 @@
 import type { StaleRemoteTombstone } from "#engine/store/cloud/cloud-merge-deletions.ts";
 import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import type { Tombstone } from "#engine/store/records/workspace-state.ts";
-import { reasonOf, requireSuccess, rowsOf, stepError, stepFailure, tableFailure } from "../backend-answers.ts";
+import { reasonOf, requireSuccess, rowsOf, stepError, stepFailure, tableFailure } from "../backend-results.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 import { writeRow } from "./conditional-write.ts";
 
 /** A long list of deletions must not hold up a sync. */
-const mostAtOnce = 20;
-const longestMs = 3_000;
+const maxAtOnce = 20;
+const maxMs = 3_000;
 
 /** Tells the cloud what was deleted here. True when it has taken over all of it. */
 export const pushPendingTombstones = async (session: SyncSession): Promise<boolean> => {
@@ -17,7 +17,7 @@ export const pushPendingTombstones = async (session: SyncSession): Promise<boole
   const pushed: Tombstone[] = [];
   try {
     for (const [index, tombstone] of queued.entries()) {
-      if (index === mostAtOnce || (index > 0 && performance.now() - startedAt >= longestMs)) break;
+      if (index === maxAtOnce || (index > 0 && performance.now() - startedAt >= maxMs)) break;
       const deletedAt = await pushTombstoneIfNewer(session, tombstone);
       await deleteRow(session, tombstone, deletedAt);
       if (deletedAt === tombstone.deletedAt) pushed.push(tombstone);
@@ -54,7 +54,7 @@ const pushTombstoneIfNewer = async (session: SyncSession, { entity, id, deletedA
       await requireCurrent(session);
       return table().insert({ entity, entity_id: id, deleted_at: deletedAt });
     },
-    failure: (answer) => stepError(stepFailure("推送", "删除记录")(reasonOf(answer)), answer),
+    failure: (response) => stepError(stepFailure("推送", "删除记录")(reasonOf(response)), response),
   });
   if (isTaken) return deletedAt;
   const [row] = rowsOf(

@@ -7,7 +7,7 @@ import { keyOf } from "#engine/store/records/mutation-log.ts";
 import { isUnfinishedTurn } from "#engine/store/records/unfinished-turns.ts";
 import type { OutboxEntry, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import type { BackendClient, Row, RowQuery } from "../../http/backend-client.ts";
-import { reasonOf, stepError, tableFailure } from "../backend-answers.ts";
+import { reasonOf, stepError, tableFailure } from "../backend-results.ts";
 import { formatSyncError } from "../sync-errors.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 import { type AttachmentTransfer, LostAttachmentError } from "./attachment-transfer.ts";
@@ -106,11 +106,11 @@ export const pushRowIfNewer = (
       return client.from(table).insert(row);
     },
     insertOnly,
-    failure: (answer) => {
+    failure: (response) => {
       const label = table === "settings" ? `settings (${columns.key})` : table;
-      const error = { ...answer.error, message: reasonOf(answer) };
-      const reason = formatSyncError(error, answer.status === 0 ? undefined : answer);
-      return stepError(tableFailure("推送", label)(reason), answer);
+      const error = { ...response.error, message: reasonOf(response) };
+      const reason = formatSyncError(error, response.status === 0 ? undefined : response);
+      return stepError(tableFailure("推送", label)(reason), response);
     },
   });
 };

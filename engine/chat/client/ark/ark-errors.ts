@@ -3,7 +3,7 @@ import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import { isRefusedRequest, isThinkingRejection, saysToolsUnsupported } from "../model-errors.ts";
 
-/** The request was answered with a failure status. */
+/** The response has a failure status. */
 export class ArkHttpError extends Error {
   override readonly name = "ArkHttpError";
   readonly status: number;

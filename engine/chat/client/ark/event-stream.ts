@@ -1,4 +1,4 @@
-import { breathe } from "#engine/shared/async.ts";
+import { yieldToPage } from "#engine/shared/async.ts";
 
 /** Takes a stream's decoded text in whatever pieces it arrives. */
 export interface StreamParser<Result> {
@@ -44,7 +44,7 @@ export const parseStream = async <Result>(
   const decoder = new TextDecoder();
   try {
     for (;;) {
-      await breathe();
+      await yieldToPage();
       const { done, value } = await reader.read();
       signal?.throwIfAborted();
       parser.push(decoder.decode(value, { stream: !done }));

@@ -5,7 +5,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 // Its breaks are real ones, which no test's clock can wait for.
-vi.mock("#engine/shared/async.ts", () => ({ breathe: async () => undefined }));
+vi.mock("#engine/shared/async.ts", () => ({ yieldToPage: async () => undefined }));
 
 const text = (delta: string, id = "answer") => ({ type: "text-delta", id, delta }) as const;
 const thought = (delta: string) => ({ type: "reasoning-delta", id: "answer", delta }) as const;

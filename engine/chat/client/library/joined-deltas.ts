@@ -1,5 +1,5 @@
 import type { LanguageModelMiddleware } from "ai";
-import { breathe } from "#engine/shared/async.ts";
+import { yieldToPage } from "#engine/shared/async.ts";
 
 type ModelStream = Awaited<ReturnType<NonNullable<LanguageModelMiddleware["wrapStream"]>>>["stream"];
 export type StreamPart = ModelStream extends ReadableStream<infer Part> ? Part : never;
@@ -39,7 +39,7 @@ export const joinDeltas = (stream: ModelStream): ModelStream => {
       // As the library does it: what was said last of a text counts.
       const providerMetadata = part.providerMetadata ?? joined.providerMetadata;
       joined = { ...joined, delta: joined.delta + part.delta, providerMetadata };
-      await breathe();
+      await yieldToPage();
     }
     clearTimeout(timer);
     return joined;

@@ -13,7 +13,7 @@ import {
 } from "ai";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
-import { breathe, followSignals } from "#engine/shared/async.ts";
+import { releasableSignal, yieldToPage } from "#engine/shared/async.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
 import { refusesReasoning } from "../model-errors.ts";
@@ -64,7 +64,7 @@ const receiveStream = async (
 ): Promise<ModelTurnResult> => {
   const settings = await callSettings(run, options);
   const givenUp = new AbortController();
-  const { signal, release } = followSignals(run.abortSignal, givenUp.signal);
+  const { signal, release } = releasableSignal(run.abortSignal, givenUp.signal);
   try {
     const model = wrapLanguageModel({ model: run.model, middleware: joinedDeltas });
     const { stream } = streamText({ ...settings, model, abortSignal: signal, maxRetries: 0, onError: ignore });
@@ -87,7 +87,7 @@ const readParts = async (
   const citations: Citation[] = [];
   for await (const part of stream) {
     // An answer may have waited on its way, and come all at once.
-    await breathe();
+    await yieldToPage();
     switch (part.type) {
       case "text-delta":
         text += part.text;

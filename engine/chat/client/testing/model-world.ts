@@ -39,7 +39,7 @@ export const builtIn = async (name: string): Promise<ResolvedProviderConfig> => 
 };
 
 /** What a caller is told of a streamed turn. */
-export interface Heard {
+export interface CollectedTurn {
   readonly text: string;
   readonly thoughts: string;
   readonly deltas: number;
@@ -50,7 +50,11 @@ export interface Heard {
 }
 
 /** Listens to a turn until it is over. `onDelta` runs after each piece. */
-export const hear = async (client: ModelClient, request: ModelTurnRequest, onDelta?: () => void): Promise<Heard> => {
+export const collectTurn = async (
+  client: ModelClient,
+  request: ModelTurnRequest,
+  onDelta?: () => void,
+): Promise<CollectedTurn> => {
   const ends: string[] = [];
   const heard = { text: "", thoughts: "", deltas: 0, ends, sources: [] as readonly SourceLink[] };
   const add = (field: "text" | "thoughts", piece: string): void => {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { installTestPage, type TestPage } from "../testing/test-page.ts";
-import { type ChatTraceEvent, createChatTrace, watchChatRendered } from "./chat-trace.ts";
+import { type ChatTraceEvent, createChatTrace, subscribeToChatRendered } from "./chat-trace.ts";
 import { tracingFetch } from "./tracing-fetch.ts";
 
 let page: TestPage;
@@ -45,7 +45,7 @@ test("a trace tells the time of each step, and survives its log", () => {
 
 test("the answer may be drawn up to five seconds after the end", () => {
   const trace = openTrace();
-  const watches = ["card", "other", "stopped"].map((nodeId) => watchChatRendered(trace, nodeId));
+  const watches = ["card", "other", "stopped"].map((nodeId) => subscribeToChatRendered(trace, nodeId));
   watches[2]?.stop();
   trace.finish("complete");
   trace.finish("failed");

@@ -68,7 +68,7 @@ const renderedEvent = "ui_commit";
 const renderedWaitMs = 5_000;
 
 /** Marks when the interface first showed the card's answer. It may do so a little after the turn has finished. */
-export const watchChatRendered = (
+export const subscribeToChatRendered = (
   trace: ChatTurnTrace,
   nodeId: string,
 ): { readonly stop: () => void; readonly finish: () => void } => {

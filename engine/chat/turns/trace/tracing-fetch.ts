@@ -1,4 +1,4 @@
-import { watchBody } from "#engine/backend/http/watch-body.ts";
+import { trackBody } from "#engine/backend/http/track-body.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import type { ChatTurnTrace } from "./chat-trace.ts";
@@ -25,7 +25,7 @@ export const tracingFetch =
     });
     trace.mark("response_headers", { requestId, status: response.status });
     let begun = false;
-    return watchBody(
+    return trackBody(
       response,
       (how) => trace.mark(endEvents[how], { requestId }),
       ({ length }) => {

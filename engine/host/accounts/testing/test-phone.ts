@@ -105,7 +105,7 @@ export class TestPhone {
     rmSync(this.#folder, { recursive: true });
   }
 
-  /** Through the browser. Answers the link that leads back into the app, unless that was closed meanwhile. */
+  /** Through the browser. Returns the link that leads back into the app, unless that was closed meanwhile. */
   async signIn(person: Pick<Person, "id">, mode?: "add-account"): Promise<string> {
     const { signal } = this.#closing;
     await api.auth.startBrowserLogin(false, "en", mode);

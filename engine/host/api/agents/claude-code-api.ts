@@ -18,6 +18,6 @@ export const createClaudeCodeApi = ({ agents }: Pick<WorkspaceServices, "agents"
     await agents.appendInput(nodeId, inputId);
   },
 
-  /** After a stop, goes on with the messages that wait. Answers the card of the first. */
+  /** After a stop, goes on with the messages that wait. Returns the card of the first. */
   resumeQueue: (nodeId: string): Promise<{ readonly nodeId: string }> => agents.resumeQueue(nodeId),
 });

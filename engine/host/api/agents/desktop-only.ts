@@ -1,10 +1,11 @@
 import { desktopFailures } from "#engine/language/failures/desktop-failures.ts";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { failureText } from "#engine/shared/failures.ts";
 
-const answers =
-  <const Answer>(answer: Answer) =>
-  async (..._request: readonly unknown[]): Promise<Answer> =>
-    answer;
+const returns =
+  <const Result>(result: Result) =>
+  async (..._request: readonly unknown[]): Promise<Result> =>
+    result;
 
 const fails =
   (message: string) =>
@@ -13,11 +14,11 @@ const fails =
   };
 
 const neverHappens =
-  (_listener: (event: never) => void): (() => void) =>
+  (_listener: (event: never) => void): Unsubscribe =>
   () =>
     undefined;
 
-const agentStatus = answers({
+const agentStatus = returns({
   phase: "unavailable",
   accountLabel: null,
   planType: null,
@@ -30,19 +31,19 @@ const agentStatus = answers({
 export type DesktopOnly = typeof desktopOnly;
 
 /**
- * What a phone answers where only the desktop edition can act, whatever it is asked with: the two share one interface. A
+ * What a phone returns where only the desktop edition can act, whatever it is asked with: the two share one interface. A
  * member that is missing altogether hides its feature there.
  */
 export const desktopOnly = {
   attachment: {
-    pickOffice: answers({
+    pickOffice: returns({
       files: [],
       errors: ["Office 导入暂仅支持桌面版 / Office import is currently desktop-only"],
     }),
     pickPaths: fails(failureText(desktopFailures.localPaths)),
     /** At once. */
     pathForFile: (_file: File): "" => "",
-    pickLocalCodebase: answers({
+    pickLocalCodebase: returns({
       workspace: null,
       errors: [failureText(desktopFailures.localFolders)],
     }),
@@ -50,7 +51,7 @@ export const desktopOnly = {
 
   remoteAgent: {
     /** A phone never runs agents for other devices. */
-    hostStatus: answers({
+    hostStatus: returns({
       supported: false,
       enabled: false,
       deviceId: null,
@@ -67,40 +68,40 @@ export const desktopOnly = {
     logout: agentStatus,
     startLogin: fails(failureText(desktopFailures.codex)),
     install: fails(failureText(desktopFailures.codexInstall)),
-    getProxy: answers(""),
+    getProxy: returns(""),
     setProxy: fails(failureText(desktopFailures.codexProxy)),
-    getWorkingDirectory: answers({ locked: false, workspace: null }),
+    getWorkingDirectory: returns({ locked: false, workspace: null }),
     listSessions: fails(failureText(desktopFailures.codexRead)),
     readSession: fails(failureText(desktopFailures.codexRead)),
     importSession: fails(failureText(desktopFailures.codexImport)),
-    syncCanvasSession: answers(null),
-    sessionSettings: answers(undefined),
+    syncCanvasSession: returns(null),
+    sessionSettings: returns(undefined),
     setSessionEffort: fails(failureText(desktopFailures.codexEffort)),
     setPermissionMode: fails(failureText(desktopFailures.codex)),
-    resolveApproval: answers(undefined),
+    resolveApproval: returns(undefined),
     commandPanel: fails(failureText(desktopFailures.computerFirst)),
-    getGoal: answers(null),
+    getGoal: returns(null),
     changeGoal: fails(failureText(desktopFailures.codexGoal)),
   },
 
   claudeCode: {
-    status: answers({ available: false, message: failureText(desktopFailures.claudeComputer) }),
+    status: returns({ available: false, message: failureText(desktopFailures.claudeComputer) }),
     connect: fails(failureText(desktopFailures.claudeSignIn)),
-    cancelLogin: answers({ available: false }),
-    disconnect: answers({ available: false, disconnected: true }),
+    cancelLogin: returns({ available: false }),
+    disconnect: returns({ available: false, disconnected: true }),
     verifyConnection: fails(failureText(desktopFailures.claudeTest)),
     install: fails(failureText(desktopFailures.claudeInstall)),
-    getProxy: answers(""),
+    getProxy: returns(""),
     setProxy: fails(failureText(desktopFailures.claudeProxy)),
-    getWorkingDirectory: answers({ locked: false, workspace: null, recentWorkspaces: [] }),
+    getWorkingDirectory: returns({ locked: false, workspace: null, recentWorkspaces: [] }),
     setWorkingDirectory: fails(failureText(desktopFailures.claudeDirectory)),
     browse: fails(failureText(desktopFailures.computer)),
-    session: answers(null),
+    session: returns(null),
   },
 
   update: {
-    finalizeInstall: answers(undefined),
-    confirmPortableUpdate: answers(undefined),
+    finalizeInstall: returns(undefined),
+    confirmPortableUpdate: returns(undefined),
   },
 
   events: {

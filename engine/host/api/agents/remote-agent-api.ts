@@ -1,7 +1,7 @@
-import { attemptAction } from "#engine/platform/diagnostics.ts";
 import type { RemoteCommand } from "#engine/remote/commands/envelope.ts";
 import type { CardResolution, RemoteDevice } from "#engine/remote/devices/device-records.ts";
 import type { RemoteCommandRow } from "#engine/remote/relay/command-row.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { TerminalTurnObserver } from "../../notifications/terminal-turn-observer.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
 import { desktopOnly } from "./desktop-only.ts";

@@ -13,7 +13,7 @@ export const createUserInputApi = ({ agents, notifications }: Pick<WorkspaceServ
     return sets;
   },
 
-  /** Null skips the questions. Answers the card that goes on. */
+  /** Null skips the questions. Returns the card that goes on. */
   answer: (
     questionSetId: string,
     answers: UserInputAnswers | null,

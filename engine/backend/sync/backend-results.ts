@@ -18,14 +18,14 @@ export const stepFailure =
 
 const reasonAlone: FailureText = (reason) => reason;
 
-/** The rows of an answer. Whatever is no list is a failure: taken for "no rows", it would hide records. */
-export const rowsOf = (answer: BackendResult<unknown>, failure = reasonAlone): readonly Row[] => {
-  if (isRowList(answer.data)) return answer.data;
-  throw stepError(failure(reasonOf(answer)), answer);
+/** The rows of a response. Whatever is no list is a failure: taken for "no rows", it would hide records. */
+export const rowsOf = (response: BackendResult<unknown>, failure = reasonAlone): readonly Row[] => {
+  if (isRowList(response.data)) return response.data;
+  throw stepError(failure(reasonOf(response)), response);
 };
 
-export const requireSuccess = (answer: BackendResult<unknown>, failure = reasonAlone): void => {
-  if (answer.error) throw stepError(failure(reasonOf(answer)), answer);
+export const requireSuccess = (response: BackendResult<unknown>, failure = reasonAlone): void => {
+  if (response.error) throw stepError(failure(reasonOf(response)), response);
 };
 
 export const isRowList = (data: unknown): data is readonly Row[] => Array.isArray(data) && data.every(isPlainObject);

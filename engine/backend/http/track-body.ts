@@ -1,10 +1,10 @@
 export type BodyEnd = "read" | "cancelled" | "failed";
 
-/** Answers without a body: a response object with one of these refuses even an empty one. */
+/** Responses without a body: a response object with one of these refuses even an empty one. */
 export const bodylessStatuses: ReadonlySet<number> = new Set([204, 205, 304]);
 
 /** The same response, which tells once how its body ended. The body passes through piece by piece, as it is read. */
-export const watchBody = (
+export const trackBody = (
   response: Response,
   onEnd: (how: BodyEnd) => void,
   onPiece?: (piece: Uint8Array) => void,
