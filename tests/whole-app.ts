@@ -5,6 +5,8 @@ import { join } from "node:path";
 import type axe from "axe-core";
 import type { Browser, Page } from "playwright-core";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
+import { Computer, type ComputerOptions } from "#emulators/computer/computer.ts";
+import { signInComputer } from "#emulators/computer/computer-account.ts";
 import { createModelHost } from "#emulators/models/model-host.ts";
 import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
 import { type EmulatedNetwork, serveNetwork } from "#emulators/network/serve-network.ts";
@@ -23,6 +25,8 @@ export interface World {
   readonly phoneUrl: string;
   /** A new phone, or with "none" a plain browser, on which the app has just started. */
   openPhone(kind?: "android" | "ios" | "none", device?: Device): Promise<Phone>;
+  /** A new computer with agents, which is signed in to this person's account. */
+  openComputer(person: Person, options?: Omit<ComputerOptions, "account" | "folder">): Promise<Computer>;
   close(): Promise<void>;
 }
 
@@ -41,7 +45,7 @@ export const screens = {
 export type Person = Awaited<ReturnType<EmulatedBackend["auth"]["accounts"]["create"]>>;
 
 /** Fast, but still piece by piece. */
-const pace = { firstMs: 20, searchMs: 20, charactersPerSecond: 1_000 };
+const pace = { firstMs: 20, searchMs: 20, activityMs: 20, charactersPerSecond: 1_000 };
 
 export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise<World> => {
   const folder = await mkdtemp(join(tmpdir(), "mossferry-app-"));
@@ -51,6 +55,7 @@ export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise
   const phones = join(folder, "phones");
   const server = await startPhone({ port: 0, network, dataFolder: phones, page });
   let browser: Promise<Browser> | undefined;
+  const computers: Computer[] = [];
   return {
     backend,
     network,
@@ -63,8 +68,16 @@ export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise
       await phone.started();
       return phone;
     },
+    openComputer: async (person, options) => {
+      const account = signInComputer(backend, person);
+      const home = join(folder, `computer-${computers.length}`);
+      const computer = await Computer.start({ pace, ...options, account, folder: home });
+      computers.push(computer);
+      return computer;
+    },
     close: async () => {
       await (await browser)?.close();
+      for (const computer of computers) await computer.close();
       await server.close();
       await network.close();
       await rm(folder, { recursive: true });

@@ -1,11 +1,12 @@
 import { createBackend } from "#emulators/backend/backend-host.ts";
 import { vendorsWithKeys } from "#emulators/backend/model-proxy/vendor-keys.ts";
+import { withComputers } from "#emulators/computer/computers.ts";
 import { createModelHost } from "#emulators/models/model-host.ts";
 import { serveNetwork } from "#emulators/network/serve-network.ts";
 import { startPhone } from "#emulators/phone/start-phone.ts";
 import { dataFolder, lockDataFolder } from "./data-folder.ts";
 
-/** The app with everything around it on this machine: a phone in the browser window, the backend, models that answer. */
+/** The app with everything around it on this machine: a phone in the browser window, the backend, models, a computer with agents. */
 const port = Number(process.env.PORT || 4310);
 
 function explainTakenPort(error: NodeJS.ErrnoException): never {
@@ -17,7 +18,8 @@ function explainTakenPort(error: NodeJS.ErrnoException): never {
 lockDataFolder(`Another Mossferry on this machine uses ${dataFolder}: stop that one first.`);
 
 const backend = await createBackend({ folder: `${dataFolder}/backend`, realVendors: vendorsWithKeys(process.env) });
-const network = await serveNetwork([backend, createModelHost()], port + 1).catch(explainTakenPort);
+const reachable = withComputers(backend, `${dataFolder}/computers`);
+const network = await serveNetwork([reachable, createModelHost()], port + 1).catch(explainTakenPort);
 const phone = await startPhone({ port, network, dataFolder: `${dataFolder}/phones`, page: "development" }).catch(
   explainTakenPort,
 );

@@ -1,6 +1,6 @@
 import { languageOfRequest } from "#emulators/network/request-language.ts";
 import { backendAnonKey, directBackendUrl, oauthClientId } from "#engine/shared/build-settings.ts";
-import type { Caller, Database } from "../backend-types.ts";
+import type { Caller, Claims, Database } from "../backend-types.ts";
 import { type Account, type AccountStore, createAccountStore, type Session } from "./accounts.ts";
 import { createSignIn, type SignIn } from "./sign-in.ts";
 import { createTokenSigner } from "./signed-tokens.ts";
@@ -21,6 +21,8 @@ export interface AuthService {
   readonly accounts: Pick<AccountStore, "list" | "create">;
   /** A session without the browser, as of a device that signed in earlier: "legacy" by an old version of the app. */
   openSession(account: Account, kind?: "browser" | "legacy"): Promise<TokenResponse>;
+  /** For another emulator that works for this account, which thereby does not count as signed in anew. */
+  accessTokenFor(account: Pick<Account, "id" | "email">): string;
   /** From now on the account's access tokens count as expired; refresh tokens still work. */
   expireTokens(account: Pick<Account, "id">): void;
   /** The account is signed out everywhere. */
@@ -35,21 +37,24 @@ export const createAuth = (database: Database, secret: Uint8Array): AuthService 
   let lastNumber = 0;
   const expiredUpTo = new Map<string, number>();
 
-  const issue = ({ session, refreshToken }: { session: Session; refreshToken: string }): TokenResponse => {
+  const signToken = ({ id, email }: Pick<Account, "id" | "email">, more: Claims): string => {
     lastNumber = Math.max(lastNumber + 1, Date.now());
-    const { account, clientId, id } = session;
     const claims = {
       iss: `${directBackendUrl}/auth/v1`,
       aud: "authenticated",
       role: "authenticated",
-      sub: account.id,
-      email: account.email,
-      session_id: id,
+      sub: id,
+      email,
       jti: String(lastNumber),
-      ...(clientId && { client_id: clientId }),
+      ...more,
     };
+    return signer.sign(claims, service.tokenLifeSeconds);
+  };
+
+  const issue = ({ session, refreshToken }: { session: Session; refreshToken: string }): TokenResponse => {
+    const { account, clientId, id } = session;
     return {
-      access_token: signer.sign(claims, service.tokenLifeSeconds),
+      access_token: signToken(account, { session_id: id, ...(clientId && { client_id: clientId }) }),
       token_type: "bearer",
       expires_in: service.tokenLifeSeconds,
       refresh_token: refreshToken,
@@ -94,6 +99,7 @@ export const createAuth = (database: Database, secret: Uint8Array): AuthService 
     accounts,
     openSession: async (account, kind = "browser") =>
       issue(await accounts.openSession(account, kind === "browser" ? oauthClientId : null)),
+    accessTokenFor: (account) => signToken(account, {}),
     expireTokens: ({ id }) => {
       lastNumber = Math.max(lastNumber, Date.now());
       expiredUpTo.set(id, lastNumber);
