@@ -1,4 +1,3 @@
-import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
 import { providerKeyScope } from "../records/provider-scope.ts";
 import { isLocalOnlySetting, isSettingKey } from "../records/settings.ts";
@@ -38,7 +37,7 @@ export const acceptRemoteRow = (merge: CloudMerge, entity: RowEntity, row: Pulle
     return;
   }
   if (entity === "nodes") {
-    mergeCard(draft, nodeFromRow(row));
+    mergeCard(merge, nodeFromRow(row));
     return;
   }
   const localTime = localRowUpdatedAt(draft, entity, id);
@@ -64,9 +63,9 @@ const replaceRecord: Readonly<Record<ReplacedEntity, ReplaceRecord>> = {
   },
 };
 
-const mergeCard = (draft: WorkspaceDraft, remote: Node): void => {
+const mergeCard = ({ draft, runningCards }: CloudMerge, remote: Node): void => {
   const local = draft.nodes.get(remote.id);
-  const card = local ? chooseCard(local, remote) : remote;
+  const card = local ? chooseCard(local, remote, runningCards.has(remote.id)) : remote;
   draft.nodes.set(card);
   draft.raiseClock(card.updatedAt);
   if (card === remote) draft.dropOutboxEntry("nodes", card.id);

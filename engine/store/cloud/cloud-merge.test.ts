@@ -34,6 +34,17 @@ test("what the cloud does not hold yet is uploaded", async () => {
   expect(await card("older")).toMatchObject({ assistantMessage: "Pulled", updatedAt: 10 });
 });
 
+test("a turn goes on although another device has started meanwhile and taken it for interrupted", async () => {
+  const { repository, pull, card, state } = await openBound({ canvases: [sampleCanvas()] });
+  const begun = { canvasId: "canvas", parentId: null, userMessage: "Why?", model: "model", providerId: "provider" };
+  const { id } = await repository.createNode(begun);
+  const { updatedAt = 0 } = (await card(id)) ?? {};
+  const mark = { ...cardRow, id, status: "error", error: "生成被应用退出中断", updated_at: updatedAt + 1 };
+  await pull({ nodes: [mark] });
+  expect(await card(id)).toMatchObject({ status: "streaming", error: null });
+  expect((await state()).outbox).toContainEqual({ entity: "nodes", id, queuedAt: updatedAt + 2 });
+});
+
 test("cards come after their parents in any order, and wait for what is missing", async () => {
   const { pull, state } = await openBound({ canvases: [sampleCanvas()] });
   const rows = [

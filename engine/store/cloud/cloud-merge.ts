@@ -13,7 +13,7 @@ import { applyDeletionRecords, latestDeletions, type StaleRemoteTombstone } from
 import { mergeKeyRows } from "./cloud-merge-keys.ts";
 import { mergeNodeRows } from "./cloud-merge-nodes.ts";
 import { acceptRemoteRow } from "./cloud-merge-rows.ts";
-import type { CloudMerge, CloudSnapshot } from "./merge-state.ts";
+import type { CloudMerge, CloudSnapshot, Deletions } from "./merge-state.ts";
 import type { PulledRow } from "./pulled-rows.ts";
 import { requireBinding } from "./sync-snapshot.ts";
 
@@ -26,17 +26,22 @@ export interface CloudMergeResult {
   readonly staleRemoteTombstones: readonly StaleRemoteTombstone[];
 }
 
+/** What is known beside the snapshot. */
+export interface MergeContext extends Partial<Pick<CloudMerge, "runningCards">> {
+  /** These may tell of more than the snapshot itself applies. */
+  readonly deletions?: Deletions;
+}
+
 /**
  * Merges what the cloud sent into the workspace. The later change of a record wins, a deletion wins over what is not newer
  * than it, and a finished answer over an unfinished one whatever the times. What is newer here is queued for upload.
- * `deletions` may tell of more than the snapshot itself applies.
  */
 export const mergeCloudSnapshot = async (
   state: WorkspaceState,
   keys: KeyChanges,
   userId: string,
   snapshot: CloudSnapshot,
-  deletions = latestDeletions(snapshot.tombstones),
+  { deletions = latestDeletions(snapshot.tombstones), runningCards = new Set() }: MergeContext = {},
 ): Promise<Change<CloudMergeResult>> => {
   requireBinding(state, userId);
   const draft = new WorkspaceDraft(state);
@@ -45,6 +50,7 @@ export const mergeCloudSnapshot = async (
     keys,
     userId,
     deletions,
+    runningCards,
     blockedSettings: blockedSettings(snapshot.settings),
   };
   for (const row of snapshot.canvases) acceptRemoteRow(merge, "canvases", row);

@@ -20,6 +20,8 @@ export interface CloudMerge {
   readonly keys: KeyChanges;
   readonly userId: string;
   readonly deletions: Deletions;
+  /** The cards whose turns run on this device. */
+  readonly runningCards: ReadonlySet<string>;
   /** Settings that are another device's own affair. */
   readonly blockedSettings: ReadonlySet<string>;
 }

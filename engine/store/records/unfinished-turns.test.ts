@@ -18,3 +18,15 @@ test.each<[string, Partial<Node>, Partial<Node>, Partial<Node>]>([
   expect(chooseCard(earlier, later)).toMatchObject(expected);
   expect(chooseCard(later, earlier)).toMatchObject(expected);
 });
+
+test("no other device ends a turn that runs here, but what it changed of the card holds", () => {
+  const local = sampleNode({ ...running, assistantMessage: "So far", updatedAt: 10 });
+  const moved = { position: { x: 1, y: 2 }, assistantMessage: "" };
+  expect(chooseCard(local, sampleNode({ ...interrupted, ...moved, updatedAt: 20 }), true)).toEqual({
+    ...local,
+    position: moved.position,
+    updatedAt: 21,
+  });
+  const stopped = sampleNode({ status: "cancelled", updatedAt: 20 });
+  expect(chooseCard(local, stopped, true)).toBe(stopped);
+});

@@ -4,12 +4,18 @@ import type { Node } from "./workspace-state.ts";
 export const interruptedTurnError = "生成被应用退出中断";
 
 /**
- * The later version of a card holds, except that a finished answer outlives every copy of its unfinished turn. It then
- * takes a time at which it wins everywhere.
+ * The later version of a card holds, except that a finished answer outlives every copy of its unfinished turn, and that
+ * nobody knows a turn better than the device on which it runs. What holds against a later version takes a time at which it
+ * wins everywhere.
  */
-export const chooseCard = (local: Node, remote: Node): Node => {
+export const chooseCard = (local: Node, remote: Node, runsHere = false): Node => {
   const [earlier, later] = local.updatedAt > remote.updatedAt ? [remote, local] : [local, remote];
-  return earlier.status === "done" && isUnfinishedTurn(later) ? { ...earlier, updatedAt: later.updatedAt + 1 } : later;
+  if (earlier.status === "done" && isUnfinishedTurn(later)) return { ...earlier, updatedAt: later.updatedAt + 1 };
+  if (runsHere && local.status === "streaming" && later === remote && isInterrupted(remote)) {
+    const { status, error, assistantMessage, usage, sources } = local;
+    return { ...remote, status, error, assistantMessage, usage, sources, updatedAt: remote.updatedAt + 1 };
+  }
+  return later;
 };
 
 /**
@@ -17,4 +23,8 @@ export const chooseCard = (local: Node, remote: Node): Node => {
  * during a turn says nothing about it: the turn may run on another device.
  */
 export const isUnfinishedTurn = ({ status, error }: { readonly status: unknown; readonly error: unknown }): boolean =>
-  status === "streaming" || (status === "error" && error === interruptedTurnError);
+  status === "streaming" || isInterrupted({ status, error });
+
+/** Another device sets this mark when it starts, on every turn that it does not know to have ended. */
+const isInterrupted = ({ status, error }: { readonly status: unknown; readonly error: unknown }): boolean =>
+  status === "error" && error === interruptedTurnError;

@@ -46,6 +46,9 @@ export class WorkspaceRepository {
   /** What the storage holds: the same, but for the repairs of a start until the first change after it. */
   #stored: WorkspaceState;
 
+  /** Cards begun since the start. The turns of those that still wait for their answers run on this device. */
+  readonly #runningCards = new Set<string>();
+
   private constructor(state: WorkspaceState, stored: WorkspaceState, storage: StateStorage, vault: KeyVault) {
     this.#state = state;
     this.#stored = stored;
@@ -167,7 +170,11 @@ export class WorkspaceRepository {
   }
 
   createNode(card: cards.NewCard): Promise<NodeView> {
-    return this.mutate((state, at) => cards.createNode(state, at, card));
+    return this.mutate((state, at) => {
+      const change = cards.createNode(state, at, card);
+      this.#runningCards.add(change.result.id);
+      return change;
+    });
   }
 
   updateManualNodeContent(nodeId: string, text: string): Promise<NodeView> {
@@ -408,7 +415,9 @@ export class WorkspaceRepository {
     return mergeInPortions(snapshot, async (portion, deletions) => {
       signal?.throwIfAborted();
       return this.#enqueue(() =>
-        this.#commitWithKeys((state, _, keys) => mergeCloudSnapshot(state, keys, userId, portion, deletions)),
+        this.#commitWithKeys((state, _, keys) =>
+          mergeCloudSnapshot(state, keys, userId, portion, { deletions, runningCards: this.#runningCards }),
+        ),
       );
     });
   }
