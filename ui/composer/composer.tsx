@@ -21,7 +21,7 @@ export interface ComposerProps {
   readonly onInputFocus?: () => void;
 }
 
-/** Each mode has its own. */
+/** A canvas that is bound to a mode without one can only be read. */
 const composers: Partial<Record<ExecutionMode, ComponentType<ComposerPlace>>> = { chat: ChatComposer };
 const isOnlyMode = Object.keys(composers).length === 1;
 

@@ -16,7 +16,7 @@ import { type ComposerMode, type Draft, hasContent } from "./composer-mode.ts";
 import { draftStore } from "./draft-store.ts";
 import { beginDraftSubmission, type DraftSubmission, draftText } from "./drafts.ts";
 
-/** What a mode makes of a draft. Where the message goes is settled here. */
+/** What a mode makes of a draft, or sends in its place, such as a command. Where it goes is settled here. */
 export type ComposedMessage = Omit<SendArguments, "target">;
 
 /**
@@ -30,9 +30,9 @@ export const submitDraft = async (
   const state = appStore.getState();
   const key = currentDraftKey(state);
   const draft: Draft = { text: draftText(key), attachments: pendingAttachmentsFor(state, key) };
-  if (!hasContent(draft) || !isFree(state, key, mode) || !mode.canSend(draft)) return null;
+  if (!isFree(state, key, mode) || !mode.canSend(draft)) return null;
   const message = compose(draft);
-  if (!message) return null;
+  if (!message || !hasContent({ text: message.content, attachments: message.attachments ?? [] })) return null;
 
   const submission = beginDraftSubmission(key);
   try {
