@@ -48,3 +48,9 @@ const partText = (part: unknown): string => {
   if (!isPlainObject(part)) return "";
   return [part.text, part.content].find((text) => typeof text === "string") ?? "";
 };
+
+/** What must follow a text before another message of the same answer: it makes a blank line, unless there is one. */
+export const messageBreak = (text: string): string => {
+  if (!text.trim()) return "";
+  return "\n".repeat(2 - (/\n{0,2}$/.exec(text)?.[0].length ?? 0));
+};

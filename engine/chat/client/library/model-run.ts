@@ -25,6 +25,7 @@ import {
   type VendorOptions,
 } from "../reasoning-options.ts";
 import { type Citation, sourceLinks } from "../source-links.ts";
+import { AnswerText } from "./answer-text.ts";
 import { joinedDeltas } from "./joined-deltas.ts";
 import { toLibraryMessages } from "./library-messages.ts";
 
@@ -82,16 +83,16 @@ const readParts = async (
   stream: AsyncIterable<TextStreamPart<ToolSet>>,
   { onText, onReasoning, onToolCall }: RunListeners,
 ): Promise<ModelTurnResult> => {
-  let text = "";
+  const text = new AnswerText();
   let usage: TokenUsage | undefined;
   const citations: Citation[] = [];
   for await (const part of stream) {
     // An answer may have waited on its way, and come all at once.
     await yieldToPage();
+    text.pass(part);
     switch (part.type) {
       case "text-delta":
-        text += part.text;
-        if (part.text) onText(part.text);
+        if (part.text) onText(text.add(part.text));
         break;
       case "reasoning-delta":
         if (part.text) onReasoning(part.text);
@@ -103,16 +104,16 @@ const readParts = async (
         citations.push(part);
         break;
       case "finish":
-        if (text && part.finishReason === "interrupted") throw new Error("The answer broke off");
+        if (text.whole && part.finishReason === "interrupted") throw new Error("The answer broke off");
         usage = tokenUsage(part.totalUsage);
         break;
       case "abort":
         throw createAbortError();
       case "error":
-        if (text || !isEmptyAnswer(part.error)) throw part.error;
+        if (text.whole || !isEmptyAnswer(part.error)) throw part.error;
     }
   }
-  return { text, usage, sources: sourceLinks(citations) };
+  return { text: text.whole, usage, sources: sourceLinks(citations) };
 };
 
 /** What the library makes of an answer without events, such as that of a service that does not stream. */
@@ -143,8 +144,13 @@ const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise
   unlessRefused(options, async (accepted) => {
     const settings = await callSettings(run, accepted);
     const answer = await generateText({ ...settings, maxOutputTokens: run.maxOutputTokens });
+    const text = new AnswerText();
+    for (const part of answer.content) {
+      text.pass(part);
+      if (part.type === "text") text.add(part.text);
+    }
     return {
-      text: answer.text,
+      text: text.whole,
       ...(answer.reasoningText && { reasoningText: answer.reasoningText }),
       usage: tokenUsage(answer.usage),
       sources: sourceLinks(answer.sources),
