@@ -279,11 +279,24 @@ test("a sign-in takes nothing from the account that was active", async () => {
   expect(await phone.setTokenResponse(answer({ sub: "carl" }))).toMatchObject({ userId: "carl", email: null });
 });
 
-test("a damaged list of accounts is not quoted in the error", async () => {
-  const { phone, texts } = await openPhone();
-  texts.set(accountsKey, "secret-token");
-  await expect(phone.accounts()).rejects.toThrow(/^Invalid saved accounts$/);
-  texts.set(accountsKey, '["secret-token"]');
-  await expect(phone.accounts()).rejects.toThrow(/^Invalid saved account$/);
+test.each([
+  ["a list that cannot be read", () => "secret-token", []],
+  ["one damaged entry", (list: string) => JSON.stringify(["secret-token", ...JSON.parse(list)]), ["bob"]],
+])("%s keeps nobody from signing in and out, and is logged without its content", async (_, damage, others) => {
+  const log = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const { store, texts } = await openPhone();
+  texts.set(accountsKey, damage(texts.get(accountsKey) ?? ""));
+  const phone = start(store);
+  const names = async () => {
+    const accounts = await phone.accounts();
+    return accounts.map(({ userId }) => (userId === ada.id ? "ada" : "bob"));
+  };
+  expect((await names()).sort()).toEqual(["ada", ...others]);
   expect(userOf(await phone.accessToken())).toBe(ada.id);
+  await phone.clear();
+  expect(await names()).toEqual(others);
+  await signIn(phone, bob);
+  expect(userOf(await start(store).accessToken())).toBe(bob.id);
+  expect(log).toHaveBeenCalled();
+  expect(JSON.stringify(log.mock.calls)).not.toContain("secret-token");
 });

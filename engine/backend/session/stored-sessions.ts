@@ -39,7 +39,7 @@ export class StoredSessions {
       const stored = parseStoredSession(text);
       if (!stored) continue;
       // The list is always written first. An app that was closed in between left the newer session there alone.
-      const session = listedSession(await this.#store.getItem(accountsKey), stored.userId) ?? stored;
+      const session = (await this.readAccounts()).get(stored.userId) ?? stored;
       const isInPlace = key === activeSessionKey && isCurrentSessionRecord(text) && sameSession(session, stored);
       return { session, isInPlace };
     }
@@ -82,12 +82,13 @@ export class StoredSessions {
   }
 }
 
+/** What is damaged is left out, so that signing in, out and over works on. What it holds may be a token: it is not logged. */
 const parseAccounts = (text: string | null): Accounts => {
   const accounts: Accounts = new Map();
   for (const entry of text ? parseList(text) : []) {
     const session = typeof entry === "string" ? parseStoredSession(entry) : null;
-    if (!session) throw createError(accountFailures.savedAccountInvalid);
-    accounts.set(session.userId, session);
+    if (session) accounts.set(session.userId, session);
+    else console.warn("已保存的账号中有一个无法读取，已跳过");
   }
   return accounts;
 };
@@ -97,18 +98,10 @@ const parseList = (text: string): readonly unknown[] => {
     const entries: unknown = JSON.parse(text);
     if (Array.isArray(entries)) return entries;
   } catch {
-    // The parser's own error quotes the text, tokens included.
+    // The parser's own error quotes the text.
   }
-  throw new Error("Invalid saved accounts");
-};
-
-/** A damaged list must not keep the active account from working. */
-const listedSession = (text: string | null, userId: string): SessionRecord | undefined => {
-  try {
-    return parseAccounts(text).get(userId);
-  } catch {
-    return undefined;
-  }
+  console.warn("已保存的账号列表无法读取");
+  return [];
 };
 
 /** Goes through all keys, whatever becomes of one, and fails with the first failure. */

@@ -80,7 +80,6 @@ export const accountFailures = {
 
   savedAccountMissing: ["Saved account not found; sign in again", "此设备上找不到该账号，请重新登录"],
   signOutFirst: ["Sign out of the active account first", "请先退出当前账号"],
-  savedAccountInvalid: ["Invalid saved account", "保存的账号数据无效，请重新登录"],
   accountsNotSaved: ["Unable to save accounts securely", "无法安全保存账号"],
   sessionNotKept: [
     "OAuth session storage did not preserve the complete rotated session",
