@@ -1,4 +1,5 @@
 import type { ChatSendRequest } from "#engine/chat/turns/send-request.ts";
+import { pickText } from "#engine/language/language-store.ts";
 import type { AgentExecution } from "#engine/remote/controller/agent-execution.ts";
 import type { CancelledDelivery } from "#engine/remote/controller/cancel-delivery.ts";
 import { isDeliveryId, type SentMessage } from "#engine/remote/controller/delivery/delivery-records.ts";
@@ -56,7 +57,8 @@ export const createNodeApi = ({
     if (isDeliveryId(nodeId)) return agents.cancelDelivery(nodeId);
     const card = await repo.getNode(nodeId);
     if (!card || isAgentProvider(card.providerId)) return agents.cancel(nodeId);
-    await chat.cancel(nodeId);
+    const runsElsewhere = !(await chat.cancel(nodeId)) && (await repo.getNode(nodeId))?.status === "streaming";
+    if (runsElsewhere) throw new Error(stopElsewhere());
     return undefined;
   },
 
@@ -81,3 +83,9 @@ export const createNodeApi = ({
 
   updateSize: (nodeId: string, width: number, height: number): Promise<void> => repo.updateSize(nodeId, width, height),
 });
+
+const stopElsewhere = (): string =>
+  pickText(
+    "这条回复正在另一台设备上生成，请在那台设备上停止。",
+    "Another device is writing this answer. Stop it there.",
+  );
