@@ -1,13 +1,32 @@
 import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import type { ListedProvider } from "#engine/host/api/data/provider-api.ts";
-import type { CanvasView, NodeMediaStatusEvent } from "#engine/shared/event-hub.ts";
+import type { RemoteTarget } from "#engine/remote/controller/agent-execution.ts";
+import type { NodeAgent } from "#engine/remote/devices/device-records.ts";
+import type { RemoteTurnSummary } from "#engine/remote/devices/remote-turns.ts";
+import type { CanvasView, DeliveryProgress, NodeMediaStatusEvent } from "#engine/shared/event-hub.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import type { CompletionSummaryItem } from "#engine/store/repository/card-operations.ts";
 
 export type Canvas = CanvasView;
-export type Card = NodeView;
 export type Provider = ListedProvider;
+
+export interface Card extends NodeView {
+  /** Where the card stands for a message to a computer: how that gets there. The engine's records have nothing of it. */
+  readonly delivery?: CardDelivery | undefined;
+  readonly agent?: NodeAgent | undefined;
+}
+
+export interface CardDelivery {
+  /** The id that the card had until the computer confirmed it. */
+  readonly clientId?: string | undefined;
+  readonly state: "sending" | "sent" | "failed" | "cancelled";
+  readonly startedAt: number;
+  readonly finishedAt?: number | undefined;
+  /** The computer on which the message begins a session. */
+  readonly remoteTarget?: RemoteTarget | undefined;
+  readonly progress?: DeliveryProgress | undefined;
+}
 
 /** What the interface knows of the account on screen. Parts that did not change keep their identity. */
 export interface AppState {
@@ -33,6 +52,8 @@ export interface AppState {
   readonly unreadNodeCanvasIds: ReadonlyMap<string, string>;
   /** Every card of every canvas, in short. */
   readonly completionSummaries: ReadonlyMap<string, CompletionSummaryItem>;
+  /** Turns of all canvases that computers report and sync has not brought yet. */
+  readonly remoteActivitySummaries: ReadonlyMap<string, RemoteTurnSummary>;
   readonly mediaSearchStatusByNodeId: ReadonlyMap<string, MediaSearchStatus>;
   /** Cards whose stop was asked for and not yet answered. */
   readonly stoppingNodeIds: ReadonlySet<string>;
@@ -46,10 +67,27 @@ export interface AppState {
   readonly settingsOpen: boolean;
   /** The one-line message at the top; the newest replaces the last. */
   readonly banner: string | null;
+  /** A session from the history, with which the next message to Claude Code goes on. */
+  readonly claudeSessionDraft: ClaudeSessionEntry | null;
+  readonly claudeComputer: ComputerChoice;
+  readonly codexComputer: ComputerChoice;
   /** What waits in the composer for the next message, by `draftKey`. */
   readonly pendingAttachmentDrafts: ReadonlyMap<string, readonly PendingAttachment[]>;
   readonly pendingNodeDeletes: readonly PendingNodeDelete[];
   readonly dialog: AppDialogRequest | null;
+}
+
+/** Where an agent is to work: "local" for this device, "remote" for a computer yet to be chosen, or the id of one. */
+export type ComputerChoice = string;
+
+/** A session of Claude Code's own, as its computer lists it. */
+export interface ClaudeSessionEntry {
+  readonly id: string;
+  readonly title: string;
+  /** One without it cannot be gone on with. */
+  readonly directory?: string | undefined;
+  /** Zero when unknown. */
+  readonly updatedAt: number;
 }
 
 export type MediaSearchStatus = Omit<NodeMediaStatusEvent, "nodeId">;
@@ -103,6 +141,7 @@ export const initialAppState: AppState = {
   newlyCompletedNodeIds: new Set(),
   unreadNodeCanvasIds: new Map(),
   completionSummaries: new Map(),
+  remoteActivitySummaries: new Map(),
   mediaSearchStatusByNodeId: new Map(),
   stoppingNodeIds: new Set(),
   detailTopRequest: null,
@@ -111,6 +150,9 @@ export const initialAppState: AppState = {
   settings: null,
   settingsOpen: false,
   banner: null,
+  claudeSessionDraft: null,
+  claudeComputer: "local",
+  codexComputer: "local",
   pendingAttachmentDrafts: new Map(),
   pendingNodeDeletes: [],
   dialog: null,

@@ -1,6 +1,13 @@
 import { useCallback, useSyncExternalStore } from "react";
 import { createStore, useStore } from "zustand";
-import { type AppDialogAnswer, type AppDialogRequest, type AppState, type Card, initialAppState } from "./app-state.ts";
+import {
+  type AppDialogAnswer,
+  type AppDialogRequest,
+  type AppState,
+  type Card,
+  type ComputerChoice,
+  initialAppState,
+} from "./app-state.ts";
 
 /** Holds data alone. Actions are plain functions in the files around it. */
 export const appStore = createStore<AppState>(() => initialAppState);
@@ -37,6 +44,10 @@ export const growCard = (card: Card): void => {
 export const setSettingsOpen = (settingsOpen: boolean): void => appStore.setState({ settingsOpen });
 
 export const setBanner = (banner: string | null): void => appStore.setState({ banner });
+
+export const setClaudeComputer = (claudeComputer: ComputerChoice): void => appStore.setState({ claudeComputer });
+
+export const setCodexComputer = (codexComputer: ComputerChoice): void => appStore.setState({ codexComputer });
 
 export const requestDetailAtTop = (nodeId: string): void =>
   appStore.setState(({ detailTopRequest: last }) => ({

@@ -3,6 +3,7 @@ import { createRefreshThrottle, type RefreshThrottle } from "./account/refresh-t
 import { CanvasLoadTracker } from "./canvases/canvas-load-tracker.ts";
 import { EarlyStreamBuffer } from "./cards/early-stream-buffer.ts";
 import { PendingSendGuard } from "./cards/pending-send-guard.ts";
+import { UnlistedCards } from "./cards/unlisted-cards.ts";
 import { RequestOrder } from "./request-order.ts";
 
 /**
@@ -20,6 +21,7 @@ export interface StoreSession {
   readonly canvasLoadRequests: CanvasLoadTracker;
   readonly pendingSends: PendingSendGuard;
   readonly earlyStreamEvents: EarlyStreamBuffer;
+  readonly unlistedCards: UnlistedCards;
   /** Moves and sizes are written one after the other, and so are the steps back. */
   readonly geometrySaves: SerialQueue;
   readonly undos: SerialQueue;
@@ -41,6 +43,7 @@ const createSession = (): StoreSession => ({
   canvasLoadRequests: new CanvasLoadTracker(),
   pendingSends: new PendingSendGuard(),
   earlyStreamEvents: new EarlyStreamBuffer(),
+  unlistedCards: new UnlistedCards(),
   geometrySaves: createSerialQueue(),
   undos: createSerialQueue(),
   finalizeTimers: new Map(),

@@ -18,17 +18,19 @@ import { undoCanvasAction } from "./editing/undo-canvas-action.ts";
 import { resetAppStore } from "./reset-app-store.ts";
 import { cancelNode } from "./sending/cancel-card.ts";
 import { send } from "./sending/send-message.ts";
+import { isPlaceholder } from "./sending/sent-card.ts";
+import { adoptRemoteQueuedTurns } from "./streaming/remote-turns.ts";
 import { settle } from "./testing/held-calls.ts";
-import { type HeldEngine, messageSaying, openHeldEngine, twoCanvases } from "./testing/held-engine.ts";
+import { type HeldEngine, messageSaying, openHeldEngine, taskSaying, twoCanvases } from "./testing/held-engine.ts";
 
 const fields = ["assistantMessage", "reasoningMessage"] as const;
 const seeds = Array.from({ length: 30 }, (_, index) => index + 1);
 const note = sampleNode({ id: "note", canvasId: "sea", parentId: "tides", providerId: "", model: "", createdAt: 3 });
 
 /**
- * A user sends, stops, moves, types, undoes, and changes canvases and accounts, while models write faster and slower than
- * the display, another device adds cards, and every call is worked on and answered whenever chance has it. On every other
- * walk cards are deleted too, here and there.
+ * A user sends to models and to a computer's agent, stops, moves, types, undoes, and changes canvases and accounts, while
+ * models write faster and slower than the display, the computer reports and syncs its cards, another device adds some, and
+ * every call is worked on and answered whenever chance has it. On every other walk cards are deleted too, here and there.
  */
 test.each(seeds)("no order of answers loses, doubles or shortens a card (walk %i)", async (seed) => {
   const engine = await openHeldEngine({ ...twoCanvases, nodes: [...twoCanvases.nodes, note] });
@@ -62,6 +64,9 @@ const byId = (cards: Iterable<Card>): object =>
     ]),
   );
 
+/** Whether an agent works on it. */
+const isTask = ({ userMessage }: Card): boolean => userMessage.startsWith("task");
+
 class Walk {
   readonly faults: string[] = [];
   readonly deletes: boolean;
@@ -78,6 +83,8 @@ class Walk {
   readonly #shown = new Map<string, number>();
   readonly #endedIds = new Set<string>();
   readonly #endedTurns = new Set<string>();
+  /** By message to the agent: the canvas of its card, of which there must be one. */
+  readonly #tasks = new Map<string, string>();
   /** The canvas of each card whose send has answered. */
   readonly #sent = new Map<string, string>();
   /** By card: where the user has put it since the last undo. */
@@ -107,10 +114,13 @@ class Walk {
       [10, () => this.#write()],
       [2, () => this.#endTurn(this.#pick(this.#runningTurns()))],
       [4, () => this.#send()],
+      [2, () => this.#sendTask()],
+      [3, () => this.#workOnComputer()],
+      [3, () => this.#takeReport()],
       [3, () => this.#open(this.#pick(canvases)?.id ?? null)],
       [0.5, () => this.#open(null)],
       [2, () => this.#sync()],
-      [1, () => void (card && cancelNode(card.id))],
+      [1, () => card && this.#stop(card)],
       [2, () => card && [selectNode(card.id), clearNewlyCompletedNode(card.id)]],
       [3, () => card && this.#move(card)],
       [2, () => this.#type()],
@@ -135,6 +145,10 @@ class Walk {
     for (const message of this.#runningTurns()) this.#endTurn(message);
     await vi.runAllTimersAsync();
     this.#tell(Number.POSITIVE_INFINITY);
+    const { computer } = this.#engine;
+    for (const { id, status } of computer.report()) if (status === "streaming") computer.change(id, { status: "done" });
+    await computer.sync();
+    this.#refresh();
     await settle();
   }
 
@@ -143,9 +157,14 @@ class Walk {
     const known = currentCanvasId === previous.currentCanvasId ? [...previous.nodes.keys()] : [];
     for (const [id, canvasId] of this.#sent) if (canvasId === currentCanvasId) known.push(id);
     must(
-      known.every((id) => nodes.has(id) || this.#mayBeDeleted(id)),
+      known.every((id) => nodes.has(id) || isPlaceholder({ id }) || this.#mayBeDeleted(id)),
       "a card is lost",
     );
+    for (const [message, canvasId] of this.#tasks) {
+      const cards = [...nodes.values()].filter(({ userMessage }) => userMessage === message);
+      const isRight = canvasId === currentCanvasId ? cards.length === 1 : cards.length === 0;
+      must(isRight || this.deletes, `${message} has ${cards.length} cards`);
+    }
     must(selectedNodeId === null || nodes.has(selectedNodeId), "the selected card is not there");
     const hidden = hiddenByPendingDeletes(nodes, currentCanvasId, pendingNodeDeletes);
     must(!hidden.has(selectedNodeId ?? ""), "the selected card is hidden");
@@ -156,6 +175,11 @@ class Walk {
       if (this.#mayBeDeleted(card.id)) continue;
       must(!this.#placed.has(card.id) || this.#placed.get(card.id) === card.position?.x, "a card has jumped back");
       must(card.id !== note.id || this.#typed === null || card.userMessage === this.#typed, "typed words are gone");
+      if (isTask(card)) {
+        const length = this.#shown.get(card.id) ?? 0;
+        must(card.assistantMessage.length >= length, `${card.userMessage} got shorter`);
+        this.#shown.set(card.id, card.assistantMessage.length);
+      }
       if (!this.#engine.turns.has(card.userMessage)) continue;
       must(card.status !== "streaming" || !this.#endedIds.has(card.id), `${card.userMessage} runs after its end`);
       for (const field of fields) {
@@ -168,23 +192,62 @@ class Walk {
     }
   }
 
-  #send(): void {
+  /** A model cannot answer below a card that only a computer knows. */
+  #canAnswer(asksAgent: boolean): boolean {
     const { nodes, selectedNodeId } = appStore.getState();
-    if (selectedNodeId === null && nodes.size > 0) return;
+    const parent = nodes.get(selectedNodeId ?? "");
+    if (!parent) return nodes.size === 0 && !asksAgent;
+    return asksAgent ? !isPlaceholder(parent) : !isTask(parent);
+  }
+
+  #sendTask(): void {
+    const { currentCanvasId } = appStore.getState();
+    if (!this.#canAnswer(true) || !currentCanvasId) return;
+    this.#messages += 1;
+    const message = `task ${this.#messages}`;
+    this.#tasks.set(message, currentCanvasId);
+    void send(taskSaying(message));
+  }
+
+  #workOnComputer(): void {
+    const { computer } = this.#engine;
+    const turn = this.#pick(computer.report().filter(({ status }) => status === "streaming"));
+    if (turn && this.#random() < 0.2) computer.change(turn.id, { status: "done" });
+    else if (turn) computer.write(turn.id, "work ");
+  }
+
+  async #takeReport(): Promise<void> {
+    const { computer } = this.#engine;
+    const { currentCanvasId } = appStore.getState();
+    if (this.#random() < 0.3) {
+      await computer.sync();
+      this.#refresh();
+    } else if (currentCanvasId) adoptRemoteQueuedTurns(currentCanvasId, computer.report(currentCanvasId));
+  }
+
+  #stop({ id, userMessage }: Card): void {
+    // Its card may go, or stay for what had been done by then.
+    if (isPlaceholder({ id })) this.#tasks.delete(userMessage);
+    void cancelNode(id);
+  }
+
+  #send(): void {
+    if (!this.#canAnswer(false)) return;
     this.#messages += 1;
     const switches = this.#switches;
     void send(messageSaying(`message ${this.#messages}`)).then((sent) => {
       if (sent) {
         this.#sent.set(sent.nodeId, sent.canvasId);
         this.#parentIds.set(sent.nodeId, sent.parentId);
-      } else if (switches === this.#switches && !this.deletes) this.faults.push("a message was not sent");
+      } else if (switches === this.#switches && !this.deletes)
+        this.faults.push(`a message was not sent: ${appStore.getState().banner}`);
     });
   }
 
   #move({ id }: Card): void {
     const x = this.#random();
     // Behind an undo it waits, and is dropped if the canvas is left meanwhile.
-    if (canvasUndoStore.getState().busy) this.#placed.delete(id);
+    if (canvasUndoStore.getState().busy || isPlaceholder({ id })) this.#placed.delete(id);
     else this.#placed.set(id, x);
     void savePosition(id, x, 0);
   }
@@ -224,6 +287,8 @@ class Walk {
     this.wantedCanvasId = null;
     this.#typed = null;
     this.#placed.clear();
+    this.#tasks.clear();
+    for (const { id } of this.#engine.computer.report()) this.#shown.delete(id);
     resetAppStore();
     await calls.release();
     this.#write();

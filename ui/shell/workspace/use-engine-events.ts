@@ -3,6 +3,7 @@ import { flushSync } from "react-dom";
 import { refreshProviders } from "#ui/store/account/provider-actions.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { applyCanvasUpdate } from "#ui/store/canvases/canvas-list.ts";
+import { applyDeliveryProgress } from "#ui/store/sending/delivery-cards.ts";
 import {
   applyDelta,
   applyDone,
@@ -48,6 +49,7 @@ const subscribe = (syncRefresh: SyncRefresh, signal: AbortSignal): readonly (() 
     events.onNodeDelta((event) => pace.offer(`answer ${event.nodeId}`, () => applyDelta(event))),
     events.onNodeReasoningDelta((event) => pace.offer(`reasoning ${event.nodeId}`, () => applyReasoningDelta(event))),
     events.onNodeMediaStatus(applyNodeMediaStatus),
+    events.onRemoteDeliveryProgress(applyDeliveryProgress),
     events.onNodeDone((event) => endTurn(() => applyDone(event))),
     events.onNodeError((event) => endTurn(() => applyError(event))),
     events.onAuthResult(({ ok, message }) => {

@@ -11,7 +11,9 @@ const none: readonly PendingAttachment[] = [];
 export const draftKey = (canvasId: string | null, parentId: string | null): string =>
   JSON.stringify([canvasId, canvasId === null ? null : parentId]);
 
-export const currentDraftKey = (state: AppState): string => draftKey(state.currentCanvasId, state.selectedNodeId);
+/** What was begun below a message on its way stays with the card that comes of it. */
+export const currentDraftKey = ({ currentCanvasId, selectedNodeId, nodes }: AppState): string =>
+  draftKey(currentCanvasId, nodes.get(selectedNodeId ?? "")?.delivery?.clientId ?? selectedNodeId);
 
 export const pendingAttachmentsFor = (state: AppState, key = currentDraftKey(state)): readonly PendingAttachment[] =>
   state.pendingAttachmentDrafts.get(key) ?? none;

@@ -26,13 +26,19 @@ export const openCanvas = async (
   }
   if (canvasId) return loadCanvas(canvasId, session);
   loads.invalidate();
-  appStore.setState(canvasWithoutCards(null));
+  showNoCards(session);
 };
 
 /** For a canvas that is gone. Another that the user has asked for meanwhile still comes. */
 export const leaveCanvas = (canvasId: string): void => {
-  storeSession().canvasLoadRequests.invalidate(canvasId);
-  if (appStore.getState().currentCanvasId === canvasId) appStore.setState(canvasWithoutCards(null));
+  const session = storeSession();
+  session.canvasLoadRequests.invalidate(canvasId);
+  if (appStore.getState().currentCanvasId === canvasId) showNoCards(session);
+};
+
+const showNoCards = ({ unlistedCards }: StoreSession): void => {
+  unlistedCards.update(appStore.getState().nodes);
+  appStore.setState(canvasWithoutCards(null));
 };
 
 export const canvasWithoutCards = (currentCanvasId: string | null): Partial<AppState> => ({
@@ -45,21 +51,38 @@ export const canvasWithoutCards = (currentCanvasId: string | null): Partial<AppS
 const loadCanvas = async (canvasId: string, session: StoreSession): Promise<void> => {
   const loads = session.canvasLoadRequests;
   const load = loads.begin(canvasId);
-  const [answer] = await Promise.allSettled([loads.afterSaves(() => api.node.tree(canvasId))]);
+  const read = (): Promise<CanvasCards> => readCards(canvasId, session);
+  const [result] = await Promise.allSettled([loads.afterSaves(read)]);
   const worth = loads.end(load);
   if (session.ended || worth === "unwanted") return;
-  if (answer.status === "rejected") throw answer.reason;
+  if (result.status === "rejected") throw result.reason;
   if (worth === "outdated") return loadCanvas(canvasId, session);
-  showCanvas(canvasId, answer.value, session);
+  session.unlistedCards.forget(result.value.deletedIds);
+  showCanvas(canvasId, result.value.listed, session);
+};
+
+interface CanvasCards {
+  readonly listed: readonly Card[];
+  readonly deletedIds: readonly string[];
+}
+
+const readCards = async (canvasId: string, { unlistedCards }: StoreSession): Promise<CanvasCards> => {
+  const [listed, deletedIds] = await Promise.all([
+    api.node.tree(canvasId),
+    unlistedCards.isEmpty ? [] : api.node.deletedIds(),
+  ]);
+  return { listed, deletedIds };
 };
 
 /** In one change of state, so that no view sees a card that has not caught up with its events. */
 const showCanvas = (canvasId: string, listed: readonly Card[], session: StoreSession): void => {
   const state = appStore.getState();
   const wasOpen = state.currentCanvasId === canvasId;
+  session.unlistedCards.update(state.nodes);
+  const visible = session.pendingSends.visible(canvasId, wasOpen ? state.nodes : null, listed);
   const nodes = mergeCanvasNodes(
     wasOpen ? state.nodes : initialAppState.nodes,
-    wasOpen ? session.pendingSends.visible(canvasId, state.nodes, listed) : listed,
+    session.unlistedCards.complete(canvasId, visible),
     (card) => session.earlyStreamEvents.catchUp(card),
   );
   const remembered = readOpenDetail(canvasId);
@@ -79,6 +102,24 @@ const showCanvas = (canvasId: string, listed: readonly Card[], session: StoreSes
     selectedNodeId,
     ...computeUnread(nodes.values(), canvasId, receipts, newlyCompletedNodeIds, unreadNodeCanvasIds),
     ...(!wasOpen && { detailTopRequest: null, canvasFocusRequest: null }),
+  });
+  saveEarlyMoves(canvasId, listed, nodes, session);
+};
+
+/** Of cards that were moved before the engine had them. */
+const saveEarlyMoves = (
+  canvasId: string,
+  listed: readonly Card[],
+  nodes: AppState["nodes"],
+  { canvasLoadRequests }: StoreSession,
+): void => {
+  const moves = listed.flatMap(({ id, position: stored }) => {
+    const { position, size } = nodes.get(id) ?? {};
+    return position && !stored ? { id, position, ...(size && { size }) } : [];
+  });
+  if (moves.length === 0) return;
+  canvasLoadRequests.whileSaving(api.canvas.setPositions(canvasId, moves)).catch((error: unknown) => {
+    console.warn("Moves of cards from a computer could not be saved", error);
   });
 };
 

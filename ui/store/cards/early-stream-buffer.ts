@@ -1,3 +1,4 @@
+import { isUnfinishedTurn } from "#engine/store/records/unfinished-turns.ts";
 import type { Card } from "../app-state.ts";
 import { endedCard, furtherText, type StreamedField, type TurnEnding } from "./stream-text.ts";
 
@@ -14,6 +15,15 @@ const maxNodes = 128;
 export class EarlyStreamBuffer {
   readonly #entries = new Map<string, EarlyStreamEntry>();
 
+  /** A turn runs on this device, though nothing may be heard of it for long. */
+  begin(nodeId: string): void {
+    this.#entry(nodeId);
+  }
+
+  isRunning(nodeId: string): boolean {
+    return this.#entries.get(nodeId)?.ending === null;
+  }
+
   hear(nodeId: string, field: StreamedField, textSoFar: string): void {
     this.#entry(nodeId)[field] = textSoFar;
   }
@@ -26,7 +36,10 @@ export class EarlyStreamBuffer {
   catchUp(card: Card): Card {
     const entry = this.#entries.get(card.id);
     if (!entry) return card;
-    const grown = card.status === "streaming" ? withHeardTexts(card, entry) : card;
+    // Another device that starts meanwhile takes the turn for interrupted. What runs here is known better here.
+    const grown: Card = isUnfinishedTurn(card)
+      ? { ...withHeardTexts(card, entry), status: "streaming", error: null }
+      : card;
     if (!entry.ending) return grown;
     this.#entries.delete(card.id);
     return endedCard(grown, entry.ending);

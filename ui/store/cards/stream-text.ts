@@ -19,7 +19,10 @@ export const furtherText = (shown: string, other: string): string => (other.leng
 export const mergeStreamText = (local: string, engine: string, isFinal: boolean): string =>
   engine !== "" && (isFinal || engine.startsWith(local)) ? engine : local;
 
-/** The card on screen meets the engine's record of it, which may have been read before the latest events. */
+/**
+ * The card on screen meets the engine's record of it, which may have been read before the latest events. Of an agent the
+ * record says nothing.
+ */
 export const mergeStreamingNode = (local: Card, engine: Card): Card => {
   const isRunning = engine.status === "streaming";
   if (isRunning && local.status !== "streaming") return local;
@@ -29,6 +32,8 @@ export const mergeStreamingNode = (local: Card, engine: Card): Card => {
     ...mergeTexts(local, engine, !isRunning),
     attachments: isRunning ? [...engine.attachments, ...unlisted] : engine.attachments,
     thinkingEnabled: local.thinkingEnabled || engine.thinkingEnabled,
+    ...(local.agent && { agent: engine.agent ?? local.agent }),
+    ...(local.delivery && { delivery: local.delivery }),
   };
 };
 

@@ -8,6 +8,7 @@ import { refreshUnreadNodes } from "../canvases/read-state.ts";
 import { hiddenByPendingDeletes, idsFrom } from "../cards/staged-subtrees.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { forgetLastCanvas } from "../local-memory.ts";
+import { removeUnlistedCard } from "../sending/delivery-cards.ts";
 import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { canvasUndoStore, dropUndoEntry, recordUndoEntry } from "./canvas-undo.ts";
@@ -21,6 +22,12 @@ export const deleteSubtree = async (nodeId: string): Promise<void> => {
   const session = storeSession();
   const canDelete = (): boolean => !session.ended && isShown(appStore.getState(), nodeId);
   if (canvasUndoStore.getState().busy || !canDelete()) return;
+  const delivery = appStore.getState().nodes.get(nodeId)?.delivery;
+  if (delivery && delivery.state !== "sent") {
+    // No computer has made a card of it. While it is still on its way, it is stopped, not deleted.
+    if (delivery.state !== "sending") removeUnlistedCard(nodeId, session);
+    return;
+  }
   // A card is in one deletion at most, so those below it become part of the new one.
   for (const { token } of deletionsBelow(appStore.getState(), nodeId)) {
     await undoPendingNodeDelete(token);
@@ -134,7 +141,7 @@ const finalize = async (deletion: PendingNodeDelete, session: StoreSession): Pro
   // An undo that was asked for in time still brings the cards back, however long it has had to wait for its turn.
   if (!canvasUndoStore.getState().pendingUndoIds.includes(token)) dropUndoEntry(token);
   session.canvasLoadRequests.outdate(canvasId);
-  const gone = removeCards(deletion);
+  const gone = removeCards(deletion, session);
   session.earlyStreamEvents.forget(gone);
   activityInboxStore.removeNodes(gone);
   await (deletion.removesCanvas ? refreshCanvases() : refreshUnreadNodes()).catch(() => undefined);
@@ -180,7 +187,7 @@ const showAgain = async (
 /** The cards have changed meanwhile: what is left of them is for the engine to say. */
 const takeSyncedState = async (deletion: PendingNodeDelete, banner: string, session: StoreSession): Promise<void> => {
   const { canvasId, removesCanvas } = deletion;
-  removeCards(deletion);
+  removeCards(deletion, session);
   setBanner(banner);
   await refreshOrTell(session, () =>
     removesCanvas ? refreshCanvases() : openCanvas(canvasId, { expectedCanvasId: canvasId }),
@@ -197,9 +204,13 @@ const refreshOrTell = (session: StoreSession, refresh: () => Promise<void>): Pro
   });
 
 /** Takes the deletion and its cards out of the state in one step, so that they never show again. Gives their ids. */
-const removeCards = ({ token, rootNodeId }: PendingNodeDelete): ReadonlySet<string> => {
+const removeCards = (
+  { token, rootNodeId }: PendingNodeDelete,
+  { unlistedCards }: StoreSession,
+): ReadonlySet<string> => {
   const state = appStore.getState();
-  const gone = idsFrom(knownCards(state), [rootNodeId]);
+  const gone = idsFrom(knownCards(state, unlistedCards.values()), [rootNodeId]);
+  unlistedCards.forget(gone);
   const remaining = <Value>(map: ReadonlyMap<string, Value>): ReadonlyMap<string, Value> =>
     [...gone].some((id) => map.has(id)) ? new Map([...map].filter(([id]) => !gone.has(id))) : map;
   appStore.setState({

@@ -6,6 +6,7 @@ import type { CardPlacement } from "#engine/store/repository/card-operations.ts"
 import type { Card } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
 import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
+import { isPlaceholder } from "../sending/sent-card.ts";
 import { storeSession } from "../store-session.ts";
 import { canvasUndoStore, dropUndoEntry, recordUndoEntry } from "./canvas-undo.ts";
 import { layoutCardTree } from "./tree-layout.ts";
@@ -92,7 +93,7 @@ const realMoves = (
   const shownById = new Map(shown.map(({ id, position }) => [id, position]));
   return placements.flatMap((after) => {
     const card = nodes.get(after.id);
-    if (!card) return [];
+    if (!card || isPlaceholder(card)) return [];
     const position = shownById.get(card.id) ?? card.position;
     if (standsAt(card, after) && isSameData(position, after.position)) return [];
     return { before: { id: card.id, position, ...(after.size !== undefined && { size: card.size }) }, after };

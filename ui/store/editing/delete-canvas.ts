@@ -42,6 +42,7 @@ const settleDeletion = async ({ token, rootNodeId, busy }: PendingNodeDelete): P
 const forgetCanvas = (canvasId: string, session: StoreSession): void => {
   leaveCanvas(canvasId);
   session.canvasListRequests.invalidate();
+  session.unlistedCards.forgetCanvas(canvasId);
   dropCanvasUndoEntries(canvasId);
   activityInboxStore.removeCanvas(canvasId);
   appStore.setState(({ canvases, unreadNodeCanvasIds }) => ({

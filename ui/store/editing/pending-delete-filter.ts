@@ -22,6 +22,13 @@ export const usePendingDeleteFilter = (): PendingDeleteFilter => {
   }, [deletions, nodes, completionSummaries]);
 };
 
-/** The cards of all canvases. The summaries may not know the newest of the open one. */
-export const knownCards = ({ completionSummaries, nodes }: Pick<AppState, "completionSummaries" | "nodes">) =>
-  new Map<string, Pick<Card, "id" | "parentId">>([...completionSummaries, ...nodes]);
+/** The cards of all canvases. The summaries may not know the newest of the open one, nor those that are `unlisted`. */
+export const knownCards = (
+  { completionSummaries, nodes }: Pick<AppState, "completionSummaries" | "nodes">,
+  unlisted: readonly Card[] = [],
+) =>
+  new Map<string, Pick<Card, "id" | "parentId">>([
+    ...unlisted.map((card) => [card.id, card] as const),
+    ...completionSummaries,
+    ...nodes,
+  ]);

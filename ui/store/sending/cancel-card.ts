@@ -1,36 +1,50 @@
-import { isAgentProvider } from "#engine/shared/identifiers.ts";
+import type { StoppedCard } from "#engine/host/api/data/node-api.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { withEntry, withId, withoutEntry, withoutId } from "../changed-copies.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
+import { changeUnlistedCard, confirmDelivery, removeUnlistedCard, withEnd } from "./delivery-cards.ts";
+import { isPlaceholder } from "./sent-card.ts";
 
-/** Stops a running card, which keeps what has come of its answer. */
+/**
+ * Stops a running card, which keeps what has come of its answer, or takes back a message on its way. What runs on another
+ * device goes on until that device, or a computer, has stopped it; so does its card here.
+ */
 export const cancelNode = async (nodeId: string): Promise<void> => {
   const session = storeSession();
   const state = appStore.getState();
   const card = state.nodes.get(nodeId);
-  if (card?.status !== "streaming" || state.stoppingNodeIds.has(nodeId)) return;
-  // An agent works on another computer, and has stopped only when that says so.
-  const isAgent = isAgentProvider(card.providerId);
-  appStore.setState({ stoppingNodeIds: withId(state.stoppingNodeIds, nodeId), ...(!isAgent && stopped(state, card)) });
+  if (!card || !canBeStopped(card) || state.stoppingNodeIds.has(nodeId)) return;
+  const runsHere = session.earlyStreamEvents.isRunning(nodeId);
+  appStore.setState({ stoppingNodeIds: withId(state.stoppingNodeIds, nodeId), ...(runsHere && stopped(state, card)) });
   try {
-    await api.node.cancel(nodeId);
+    const result = await api.node.cancel(nodeId);
+    if (result && !session.ended) showStopped(card, result, session);
   } catch (error) {
     // Of a turn that has ended meanwhile there is nothing to report.
     if (session.ended || !appStore.getState().stoppingNodeIds.has(nodeId)) return;
     appStore.setState((now) => ({
       banner: cleanErrorMessage(error),
-      ...(!isAgent && runningAgain(now, nodeId, session)),
+      ...(runsHere && runningAgain(now, nodeId, session)),
     }));
   }
   if (!session.ended) appStore.setState((now) => ({ stoppingNodeIds: withoutId(now.stoppingNodeIds, nodeId) }));
 };
 
+const canBeStopped = ({ status, delivery }: Card): boolean => status === "streaming" || delivery?.state === "failed";
+
 const stopped = ({ nodes, mediaSearchStatusByNodeId }: AppState, card: Card): Partial<AppState> => ({
   nodes: withEntry(nodes, card.id, { ...card, status: "cancelled", error: null }),
   mediaSearchStatusByNodeId: withoutEntry(mediaSearchStatusByNodeId, card.id),
 });
+
+/** What a computer says of the stop. The message may have had its card before it could be taken back. */
+const showStopped = (card: Card, { status, nodeId, deliveryCancelled }: StoppedCard, session: StoreSession): void => {
+  if (!isPlaceholder(card)) changeUnlistedCard(card.id, session, (now) => withEnd(now, status));
+  else if (nodeId && nodeId !== card.id) confirmDelivery(card.id, nodeId, status, session);
+  else if (deliveryCancelled) removeUnlistedCard(card.id, session);
+};
 
 /** The model goes on, and the card must not hide that: it shows what came meanwhile, and can be stopped again. */
 const runningAgain = ({ nodes }: AppState, nodeId: string, session: StoreSession): Partial<AppState> => {

@@ -167,3 +167,15 @@ test("a stop shows at once; when it fails the card runs on with all that came me
   await cancelNode(nodeId);
   expect(state().nodes.get(nodeId)).toMatchObject({ status: "cancelled", assistantMessage: "The moon.", error: null });
 });
+
+test("an answer that another device writes cannot be stopped here, and goes on", async () => {
+  const { repository } = await open();
+  const { id } = await repository.createNode({ ...why, canvasId: "sea", parentId: "tides", userMessage: "From afar" });
+  await openCanvas("sea");
+  const statuses: (string | undefined)[] = [];
+  const unsubscribe = appStore.subscribe(({ nodes }) => statuses.push(nodes.get(id)?.status));
+  await cancelNode(id);
+  unsubscribe();
+  expect(new Set(statuses)).toEqual(new Set(["streaming"]));
+  expect([state().banner, [...state().stoppingNodeIds]]).toEqual([expect.stringContaining("另一台设备"), []]);
+});

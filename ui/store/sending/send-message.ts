@@ -16,20 +16,26 @@ import { cleanErrorMessage } from "../error-text.ts";
 import { writeLastCanvas } from "../local-memory.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { canvasTitleFromMessage } from "./canvas-title.ts";
+import { deliverMessage } from "./deliver-message.ts";
 import type { SendArguments, SendResult } from "./send-types.ts";
+import { sentCard } from "./sent-card.ts";
 
-/** The one way by which a message leaves the interface. Null when nothing was sent; the banner then says why. */
+/**
+ * The one way by which a message leaves the interface. Null when nothing was sent; the banner then says why. A message to a
+ * computer counts as sent while it is on its way: its card tells the rest.
+ */
 export const send = async (message: SendArguments): Promise<SendResult | null> => {
   const session = storeSession();
   const state = appStore.getState();
   const target = message.target ?? { canvasId: state.currentCanvasId, parentId: state.selectedNodeId };
   if (target.canvasId !== state.currentCanvasId) return null;
   const { content, providerId, model, attachments, webSearch, execution } = message;
-  const reasoningEffort = execution ? message.reasoningEffort : effortFor(message, state);
-  const thinkingEnabled = reasoningEffort !== undefined && isReasoningOn(reasoningEffort);
+  const reasoningEffort = execution ? undefined : effortFor(message, state);
+  const thinkingEnabled = execution !== undefined || (reasoningEffort !== undefined && isReasoningOn(reasoningEffort));
   const request = { content, providerId, model, attachments, webSearch, execution, reasoningEffort, thinkingEnabled };
   let createdId: string | null = null;
   try {
+    if (execution) checkAgentCanWork(state);
     checkParent(state, target.parentId);
     if (target.canvasId === null) createdId = await beginCanvas(message, thinkingEnabled, session);
     const canvasId = target.canvasId ?? createdId;
@@ -38,6 +44,26 @@ export const send = async (message: SendArguments): Promise<SendResult | null> =
   } catch (error) {
     if (!session.ended) setBanner((createdId ? firstMessageFailed() : "") + cleanErrorMessage(error));
     return null;
+  }
+};
+
+/** Whether the user wants agents to be left alone while one of them, or a model, works on the open canvas. */
+export const isLiveInputBlocked = ({ settings, currentCanvasId, nodes }: AppState): boolean =>
+  settings?.agentLiveInputEnabled === false &&
+  currentCanvasId !== null &&
+  [...nodes.values()].some(({ status }) => status === "streaming");
+
+const checkAgentCanWork = (state: AppState): void => {
+  if (navigator.onLine === false) {
+    throw new Error(pickText("当前设备离线，无法发送。", "This device is offline. Cannot send."));
+  }
+  if (isLiveInputBlocked(state)) {
+    throw new Error(
+      pickText(
+        "已关闭工作期间发送，请等待当前画布的任务完成。",
+        "Sending while working is off. Wait for this canvas to finish.",
+      ),
+    );
   }
 };
 
@@ -77,11 +103,17 @@ const checkParent = ({ nodes, currentCanvasId, pendingNodeDeletes }: AppState, p
       ),
     );
   }
+  const delivery = parentId === null ? undefined : nodes.get(parentId)?.delivery;
+  if (delivery && delivery.state !== "sent") {
+    throw new Error(
+      pickText("请等待发送确认，或选择其他卡片。", "Wait for delivery confirmation or select another card."),
+    );
+  }
 };
 
 /** Creates the canvas of a first message and opens it, unless the user has turned to another meanwhile. */
 const beginCanvas = async (
-  { content, attachments, canvasWebSearch, onCanvasCreated }: SendArguments,
+  { content, attachments, canvasWebSearch, execution, onCanvasCreated }: SendArguments,
   thinkingEnabled: boolean,
   session: StoreSession,
 ): Promise<string | null> => {
@@ -101,7 +133,7 @@ const beginCanvas = async (
   }));
   await Promise.all([
     canvasWebSearch === !canvas.webSearch && setCanvasWebSearch(canvas.id, canvasWebSearch),
-    thinkingEnabled !== canvas.thinkingEnabled && setCanvasThinking(canvas.id, thinkingEnabled),
+    !execution && thinkingEnabled !== canvas.thinkingEnabled && setCanvasThinking(canvas.id, thinkingEnabled),
   ]);
   // The message need not wait for the list, which shows the canvas already.
   if (!session.ended) refreshCanvases().catch(() => undefined);
@@ -109,18 +141,30 @@ const beginCanvas = async (
 };
 
 const deliver = async (request: SendRequest, session: StoreSession): Promise<SendResult | null> => {
-  const { canvasId, parentId } = request;
-  const endSend = session.pendingSends.begin(canvasId);
+  const { canvasId, parentId, execution } = request;
+  const { currentCanvasId, nodes } = appStore.getState();
+  const pending = session.pendingSends.begin(canvasId, currentCanvasId === canvasId ? nodes : new Map());
+  const end = (): void => {
+    if (pending.end() && !session.ended) openCanvas(canvasId, { expectedCanvasId: canvasId }).catch(() => undefined);
+  };
+  if (execution) {
+    session.canvasLoadRequests.outdate(canvasId);
+    const { placeholderId, delivered } = deliverMessage(request, session);
+    void delivered.then(end);
+    return { canvasId, nodeId: placeholderId, parentId };
+  }
   try {
     const { nodeId } = await api.node.send(request);
     if (session.ended) return null;
+    pending.sent(nodeId);
     session.canvasLoadRequests.outdate(canvasId);
     clearNewlyCompletedNode(parentId);
+    session.earlyStreamEvents.begin(nodeId);
     showSentCard(sentCard(nodeId, request), session);
-    if (!request.execution) rememberModel(request);
+    rememberModel(request);
     return { canvasId, nodeId, parentId };
   } finally {
-    if (endSend() && !session.ended) openCanvas(canvasId, { expectedCanvasId: canvasId }).catch(() => undefined);
+    end();
   }
 };
 
@@ -142,27 +186,6 @@ const showSentCard = (card: Card, { earlyStreamEvents }: StoreSession): void => 
     banner: null,
   });
 };
-
-const sentCard = (nodeId: string, { attachments = [], ...request }: SendRequest): Card => ({
-  id: nodeId,
-  canvasId: request.canvasId,
-  parentId: request.parentId,
-  userMessage: request.content,
-  assistantMessage: "",
-  reasoningMessage: "",
-  thinkingEnabled: request.thinkingEnabled === true,
-  providerId: request.providerId,
-  model: request.model,
-  status: "streaming",
-  error: null,
-  usage: null,
-  position: null,
-  size: null,
-  attachments: attachments.map(({ id, name, mediaType, kind, size }) => ({ id, name, mediaType, kind, size })),
-  sources: [],
-  historyImported: false,
-  createdAt: Date.now(),
-});
 
 /** For the next message, on every device. This one is on its way, and neither waits for that nor fails with it. */
 const rememberModel = ({ providerId, model }: SendRequest): void => {

@@ -13,7 +13,7 @@ export interface SendArguments {
   readonly canvasWebSearch?: boolean | undefined;
   /** The user's wish. What the model is asked for, and whether it thinks at all, follows from what it offers. */
   readonly reasoningEffort?: EffortChoice | undefined;
-  /** Makes it a message to an agent. */
+  /** Makes it a message to an agent on a computer. */
   readonly execution?: AgentExecution | undefined;
   /** Called before anything else learns of a canvas that this message creates. */
   readonly onCanvasCreated?: ((canvasId: string) => void) | undefined;
@@ -30,6 +30,7 @@ export interface SendTarget {
 
 export interface SendResult {
   readonly canvasId: string;
+  /** Of a message to a computer, that of the placeholder. */
   readonly nodeId: string;
   readonly parentId: string | null;
 }

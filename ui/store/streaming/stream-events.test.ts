@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { NodeDoneEvent } from "#engine/shared/event-hub.ts";
+import { interruptedTurnError } from "#engine/store/records/unfinished-turns.ts";
 import { appStore } from "../app-store.ts";
 import { init } from "../canvases/canvas-list.ts";
 import { openCanvas } from "../canvases/open-canvas.ts";
@@ -109,4 +110,19 @@ test("of more than 128 cards that are not on screen, the first is forgotten", as
   }
   await openCanvas("sky");
   expect(ids.map((id) => cardOf(id)?.assistantMessage)).toEqual(["", "Heard"]);
+});
+
+test("a turn that runs here goes on, though another device has taken it for interrupted", async () => {
+  const { nodeId, model, repository } = await beginTurn();
+  await repository.mutate((state) => {
+    const nodes = state.nodes.map((node) =>
+      node.id === nodeId ? { ...node, status: "error" as const, error: interruptedTurnError } : node,
+    );
+    return { state: { ...state, nodes }, result: undefined };
+  });
+  await openCanvas("sea");
+  expect(cardOf(nodeId)).toMatchObject({ status: "streaming", error: null });
+  model.onDelta("The moon.");
+  await vi.advanceTimersByTimeAsync(100);
+  expect(cardOf(nodeId)?.assistantMessage).toBe("The moon.");
 });

@@ -9,6 +9,7 @@ import { createProviderApi } from "#engine/host/api/data/provider-api.ts";
 import { createSettingsApi } from "#engine/host/api/data/settings-api.ts";
 import type { WorkspaceServices } from "#engine/host/services/workspace-services.ts";
 import type { EventHub } from "#engine/shared/event-hub.ts";
+import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { DeletionStager } from "#engine/store/deletion-stager.ts";
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
@@ -18,6 +19,7 @@ import { resetAppStore } from "../reset-app-store.ts";
 import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { applyDelta, applyDone, applyError, applyReasoningDelta } from "../streaming/stream-events.ts";
 import { HeldCalls } from "./held-calls.ts";
+import { HeldComputer } from "./held-computer.ts";
 
 /** The real repository and chat engine behind `api`, with the clock, the model and the way back in the test's hands. */
 export interface HeldEngine {
@@ -29,6 +31,8 @@ export interface HeldEngine {
   readonly events: { holding: boolean; readonly waiting: HeldEvent[] };
   /** The model's side of each turn that has begun, by the message that it answers. */
   readonly turns: ReadonlyMap<string, TurnCallbacks>;
+  /** On which agents work. */
+  readonly computer: HeldComputer;
 }
 
 export interface HeldEvent {
@@ -39,6 +43,12 @@ export interface HeldEvent {
 
 /** A message for the provider that the workspace has. */
 export const messageSaying = (content: string) => ({ content, providerId: "own", model: "model" });
+
+/** A message for the agent on the computer. */
+export const taskSaying = (content: string) => ({
+  ...{ content, providerId: codexAgentProviderId, model: "model" },
+  execution: { type: "codex" } as const,
+});
 
 /** The newer canvas "sea" with the cards "tides" and, below it, "moon"; and the canvas "sky" with "stars". */
 export const twoCanvases = {
@@ -69,16 +79,19 @@ export const openHeldEngine = async (stored: Partial<WorkspaceState> = twoCanvas
   );
   const { attachments } = services;
   const deletions = new DeletionStager({ repository, turns: engine, attachments, codebases: null });
-  const workspace = { ...offline, repo: repository, chat: engine, deletions } as unknown as WorkspaceServices;
+  const computer = new HeldComputer(repository);
+  const available = { ...offline, repo: repository, chat: engine, deletions, agents: computer };
+  const workspace = available as unknown as WorkspaceServices;
   const calls = new HeldCalls();
   vi.stubGlobal("api", {
     canvas: calls.wrap("canvas", createCanvasApi(workspace)),
     node: calls.wrap("node", createNodeApi(workspace)),
     provider: calls.wrap("provider", createProviderApi(workspace)),
     settings: calls.wrap("settings", createSettingsApi(workspace)),
+    remoteAgent: calls.wrap("remoteAgent", { devices: async () => [computer.device()] }),
   });
   const hub = services.events as EventHub;
-  return { repository, calls, hub, events: listen(hub), turns };
+  return { repository, calls, hub, events: listen(hub), turns, computer };
 };
 
 const preparePage = (): void => {

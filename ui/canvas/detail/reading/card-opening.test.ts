@@ -36,3 +36,12 @@ test("a card that is gone makes way for the selected one, or for nothing", () =>
   expect(nextOpening(leaf, stateOf("root", ["root"]), false).cardId).toBe("root");
   expect(nextOpening(leaf, stateOf("root", []), false).cardId).toBeNull();
 });
+
+test("a message on its way is read on when a computer has made a card of it", () => {
+  const placeholder = nextOpening(noOpening, stateOf("delivery:1", ["root", "delivery:1"]), true);
+  const { nodes, ...state } = stateOf("leaf");
+  const delivery = { clientId: "delivery:1", state: "sent", startedAt: 1 } as const;
+  const confirmed = new Map(Array.from(nodes, ([id, card]) => [id, id === "leaf" ? { ...card, delivery } : card]));
+  const opening = { ...placeholder, arrival: "sent" } as const;
+  expect(nextOpening(opening, { ...state, nodes: confirmed }, true)).toEqual({ ...opening, cardId: "leaf" });
+});

@@ -25,6 +25,8 @@ export const showsCard = (opening: CardOpening): opening is ShownCard => opening
  */
 export const nextOpening = (opening: CardOpening, state: OpeningState, fromOutside: boolean): CardOpening => {
   const { nodes, selectedNodeId, detailTopRequest } = state;
+  const confirmedId = confirmedCard(opening.cardId, nodes);
+  if (confirmedId !== null) return { ...opening, cardId: confirmedId };
   const request = detailTopRequest === opening.servedRequest ? null : detailTopRequest;
   const present = (id: string | null): string | null => (id !== null && nodes.has(id) ? id : null);
   // A card that reading has selected does not change the selection when it is opened; the request alone tells.
@@ -34,4 +36,10 @@ export const nextOpening = (opening: CardOpening, state: OpeningState, fromOutsi
 
   if (request?.nodeId === cardId) return { cardId, arrival: "top", servedRequest: request };
   return cardId === opening.cardId ? opening : { ...opening, cardId, arrival: "selected" };
+};
+
+/** A message on its way has become a computer's card, under another id. For the reader it is the same one. */
+const confirmedCard = (cardId: string | null, nodes: OpeningState["nodes"]): string | null => {
+  if (cardId === null || nodes.has(cardId)) return null;
+  return [...nodes.values()].find(({ delivery }) => delivery?.clientId === cardId)?.id ?? null;
 };

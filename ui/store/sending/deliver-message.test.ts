@@ -1,0 +1,131 @@
+import { expect, test, vi } from "vitest";
+import { currentDraftKey } from "../account/attachment-drafts.ts";
+import { saveSettings } from "../account/settings-actions.ts";
+import { appStore } from "../app-store.ts";
+import { init } from "../canvases/canvas-list.ts";
+import { openCanvas, selectNode } from "../canvases/open-canvas.ts";
+import { deleteSubtree } from "../editing/card-deletion.ts";
+import { savePosition } from "../editing/card-geometry.ts";
+import { openHeldEngine, taskSaying } from "../testing/held-engine.ts";
+import { cancelNode } from "./cancel-card.ts";
+import { applyDeliveryProgress } from "./delivery-cards.ts";
+import { send } from "./send-message.ts";
+
+const state = appStore.getState;
+const selected = () => state().nodes.get(state().selectedNodeId ?? "");
+const cardIds = () => [...state().nodes.keys()];
+
+/** A message to the agent on the computer is on its way from the card "moon". */
+const sendTask = async () => {
+  const engine = await openHeldEngine();
+  await init();
+  engine.calls.hold("node.send", "node.cancel");
+  const placeholderId = (await send(taskSaying("Tidy up")))?.nodeId ?? "";
+  return { ...engine, placeholderId };
+};
+
+test("a message to a computer shows at once, and becomes the computer's card with its draft and its selection", async () => {
+  const { calls, computer, placeholderId } = await sendTask();
+  expect(selected()).toMatchObject({ id: placeholderId, parentId: "moon", status: "streaming" });
+  applyDeliveryProgress({ nodeId: placeholderId, progress: { phase: "uploading", uploadPercent: 40 } });
+  applyDeliveryProgress({ nodeId: placeholderId, progress: { phase: "submitting" } });
+  expect(selected()?.delivery).toMatchObject({
+    state: "sending",
+    progress: { phase: "submitting", uploadPercent: 40 },
+  });
+  const draftKey = currentDraftKey(state());
+  await savePosition(placeholderId, 5, 5);
+  expect(selected()?.position).toBeNull();
+
+  await calls.find("node.send").start();
+  await computer.sync();
+  await openCanvas("sea");
+  expect(cardIds()).toEqual(["tides", "moon", placeholderId]);
+  await calls.find("node.send").answer();
+  expect(cardIds()).toEqual(["tides", "moon", "agent 1"]);
+  expect(selected()).toMatchObject({ id: "agent 1", delivery: { state: "sent", clientId: placeholderId } });
+  expect(currentDraftKey(state())).toBe(draftKey);
+});
+
+test("a message on its way is there once when its canvas comes back, though sync was quicker than its answer", async () => {
+  const { calls, computer, placeholderId } = await sendTask();
+  await calls.find("node.send").start();
+  await computer.sync();
+  for (const canvasId of ["sky", "sea"]) await openCanvas(canvasId);
+  expect(cardIds()).toEqual(["tides", "moon", placeholderId]);
+  await calls.find("node.send").answer();
+  expect(cardIds()).toEqual(["tides", "moon", "agent 1"]);
+});
+
+test("a confirmed card stays until sync brings it, and not when it was deleted elsewhere", async () => {
+  const { calls, computer, repository } = await sendTask();
+  await calls.find("node.send").answer();
+  await vi.advanceTimersByTimeAsync(100_000);
+  for (const canvasId of ["sky", "sea", "sea"]) await openCanvas(canvasId);
+  expect(cardIds()).toEqual(["tides", "moon", "agent 1"]);
+  computer.change("agent 1", { status: "done", assistantMessage: "Tidy." });
+  await computer.sync();
+  await openCanvas("sea");
+  expect(state().nodes.get("agent 1")).toMatchObject({ assistantMessage: "Tidy.", delivery: { state: "sent" } });
+  await repository.deleteSubtree("agent 1");
+  await openCanvas("sea");
+  expect(cardIds()).toEqual(["tides", "moon"]);
+});
+
+test.each([
+  [69_000, ["tides", "moon", "agent 1"]],
+  [70_000, ["tides", "moon"]],
+])("a card that was confirmed while its canvas was closed is there after %i ms: %j", async (waitMs, expected) => {
+  const { calls } = await sendTask();
+  await openCanvas("sky");
+  await calls.find("node.send").answer();
+  await vi.advanceTimersByTimeAsync(waitMs);
+  await openCanvas("sea");
+  expect(cardIds()).toEqual(expected);
+});
+
+test("a message that fails says why on its card, which cannot be answered and is removed without the engine", async () => {
+  const { calls, placeholderId } = await sendTask();
+  expect(await send(taskSaying("More"))).toBeNull();
+  expect(state().banner).toContain("请等待发送确认");
+  await deleteSubtree(placeholderId);
+  expect(cardIds()).toContain(placeholderId);
+  await calls.find("node.send").fail("Computer is offline");
+  expect(selected()).toMatchObject({ status: "error", error: "Computer is offline", delivery: { state: "failed" } });
+  const stage = vi.spyOn(api.node, "stageSubtreeDelete");
+  await deleteSubtree(placeholderId);
+  expect([cardIds(), state().selectedNodeId]).toEqual([["tides", "moon"], "moon"]);
+  await openCanvas("sea");
+  expect(cardIds()).toEqual(["tides", "moon"]);
+  expect(stage).not.toHaveBeenCalled();
+});
+
+test("a stop takes the message back, or ends the card that has come of it", async () => {
+  const { calls, placeholderId } = await sendTask();
+  void cancelNode(placeholderId);
+  await calls.find("node.cancel").answer();
+  expect([cardIds(), state().selectedNodeId]).toEqual([["tides", "moon"], "moon"]);
+  await calls.find("node.send").answer();
+  expect(cardIds()).toEqual(["tides", "moon"]);
+
+  const late = (await send(taskSaying("Again")))?.nodeId ?? "";
+  await calls.find("node.send").start();
+  void cancelNode(late);
+  await calls.find("node.cancel").answer();
+  await calls.release();
+  expect(selected()).toMatchObject({ id: "agent 1", status: "cancelled", delivery: { state: "sent" } });
+  expect([cardIds(), [...state().stoppingNodeIds]]).toEqual([["tides", "moon", "agent 1"], []]);
+});
+
+test("agents are left alone while the device is offline, or while one works if the user wants that", async () => {
+  const { calls } = await sendTask();
+  await saveSettings({ agentLiveInputEnabled: false });
+  selectNode("tides");
+  expect([await send(taskSaying("Now")), state().banner]).toEqual([
+    null,
+    expect.stringContaining("已关闭工作期间发送"),
+  ]);
+  await calls.release();
+  vi.stubGlobal("navigator", { onLine: false });
+  expect([await send(taskSaying("Now")), state().banner]).toEqual([null, "当前设备离线，无法发送。"]);
+});

@@ -1,0 +1,51 @@
+import type { SendRequest } from "#engine/host/api/data/node-api.ts";
+import type { AppState, Card } from "../app-state.ts";
+import { appStore } from "../app-store.ts";
+import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
+import { withEntry } from "../changed-copies.ts";
+import { cleanErrorMessage } from "../error-text.ts";
+import type { StoreSession } from "../store-session.ts";
+import { changeUnlistedCard, confirmDelivery, removeUnlistedCard } from "./delivery-cards.ts";
+import { deliveryPlaceholder } from "./sent-card.ts";
+
+/**
+ * Sends a message to the agent on a computer, which may take minutes. A placeholder stands for it at once; it becomes the
+ * computer's card, goes when the message was taken back, or tells why it failed.
+ */
+export const deliverMessage = (
+  request: SendRequest,
+  session: StoreSession,
+): { readonly placeholderId: string; readonly delivered: Promise<void> } => {
+  const placeholder = deliveryPlaceholder(request);
+  const isOpen = appStore.getState().currentCanvasId === placeholder.canvasId;
+  session.unlistedCards.set(placeholder, isOpen);
+  if (isOpen) appStore.setState(({ nodes }) => withPlaceholder(nodes, placeholder));
+  return { placeholderId: placeholder.id, delivered: confirm(placeholder, request, session) };
+};
+
+const withPlaceholder = (nodes: AppState["nodes"], placeholder: Card): Partial<AppState> => ({
+  nodes: withEntry(nodes, placeholder.id, placeholder),
+  selectedNodeId: placeholder.id,
+  canvasFocusRequest: { canvasId: placeholder.canvasId, nodeId: placeholder.id, gently: true },
+  banner: null,
+});
+
+const confirm = async ({ id, canvasId }: Card, request: SendRequest, session: StoreSession): Promise<void> => {
+  try {
+    const { nodeId, cancelled } = await api.node.send({ ...request, deliveryId: id });
+    if (session.ended) return;
+    session.canvasLoadRequests.outdate(canvasId);
+    if (nodeId === id) return removeUnlistedCard(id, session);
+    clearNewlyCompletedNode(request.parentId);
+    confirmDelivery(id, nodeId, cancelled ? "cancelled" : undefined, session);
+  } catch (error) {
+    // A stop that is on its way finds out what has become of the message.
+    if (session.ended || appStore.getState().stoppingNodeIds.has(id)) return;
+    changeUnlistedCard(id, session, (card) => ({
+      ...card,
+      status: "error",
+      error: cleanErrorMessage(error),
+      delivery: { startedAt: card.createdAt, ...card.delivery, state: "failed", finishedAt: Date.now() },
+    }));
+  }
+};

@@ -1,0 +1,46 @@
+import type { SendRequest } from "#engine/host/api/data/node-api.ts";
+import { newId } from "#engine/shared/identifiers.ts";
+import type { Card } from "../app-state.ts";
+
+/** The card of a message, before anything is known of its answer. */
+export const sentCard = (nodeId: string, { attachments = [], ...request }: SendRequest): Card => ({
+  id: nodeId,
+  canvasId: request.canvasId,
+  parentId: request.parentId,
+  userMessage: request.content,
+  assistantMessage: "",
+  reasoningMessage: "",
+  thinkingEnabled: request.thinkingEnabled === true,
+  providerId: request.providerId,
+  model: request.model,
+  status: "streaming",
+  error: null,
+  usage: null,
+  position: null,
+  size: null,
+  attachments: attachments.map(({ id, name, mediaType, kind, size }) => ({ id, name, mediaType, kind, size })),
+  sources: [],
+  historyImported: false,
+  createdAt: Date.now(),
+});
+
+/** Stands for a message until its computer has confirmed it, under an id by which the engine knows the delivery. */
+export const deliveryPlaceholder = (request: SendRequest): Card => {
+  const card = sentCard(`delivery:${newId()}`, request);
+  const remoteTarget = request.execution?.remoteTarget;
+  return { ...card, delivery: { state: "sending", startedAt: card.createdAt, ...(remoteTarget && { remoteTarget }) } };
+};
+
+export const isPlaceholder = ({ id }: Pick<Card, "id">): boolean => id.startsWith("delivery:");
+
+/** The card that the computer has made of the message. Drafts that were begun under the placeholder stay with it. */
+export const confirmedCard = (placeholder: Card, nodeId: string): Card => ({
+  ...placeholder,
+  id: nodeId,
+  delivery: {
+    clientId: placeholder.id,
+    state: "sent",
+    startedAt: placeholder.delivery?.startedAt ?? placeholder.createdAt,
+    finishedAt: Date.now(),
+  },
+});

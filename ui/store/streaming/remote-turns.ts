@@ -1,0 +1,85 @@
+import type { RemoteTurn } from "#engine/remote/devices/device-records.ts";
+import { mergeRemoteTurn, remoteTurnToNode, rootTurnToNode } from "#engine/remote/devices/merge-turn.ts";
+import { collectRemoteTurns } from "#engine/remote/devices/remote-turns.ts";
+import type { AppState, Card } from "../app-state.ts";
+import { appStore } from "../app-store.ts";
+import { selectionAfterSend } from "../card-choice.ts";
+import { withEntry } from "../changed-copies.ts";
+import { sentCard } from "../sending/sent-card.ts";
+import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
+import { storeSession } from "../store-session.ts";
+import { shareStructure } from "../structural-sharing.ts";
+
+type Cards = AppState["nodes"];
+
+/** Takes over what the canvas's computer reports: cards that sync has not brought, and the newest texts of all others. */
+export const adoptRemoteQueuedTurns = (canvasId: string, turns: readonly RemoteTurn[]): void => {
+  const session = storeSession();
+  const { nodes, currentCanvasId, selectedNodeId } = appStore.getState();
+  if (currentCanvasId !== canvasId) return;
+  // Computers go on reporting cards that were deleted here.
+  const existing = turns.filter(({ id }) => !activityInboxStore.isRemoved({ nodeId: id, canvasId }));
+  const adopted = adoptableCards(canvasId, nodes, session.pendingSends.visible(canvasId, nodes, existing));
+  if (adopted.length > 0) session.canvasLoadRequests.outdate(canvasId);
+  const merged = new Map([...nodes, ...adopted.map((card) => [card.id, card] as const)]);
+  for (const turn of existing) {
+    const card = merged.get(turn.id);
+    if (card) merged.set(card.id, mergeRemoteTurn(card, turn));
+  }
+  const next = shareStructure(nodes, merged);
+  if (next === nodes) return;
+  for (const [id, card] of next) if (card !== nodes.get(id)) session.unlistedCards.set(card, true);
+  appStore.setState({ nodes: next, selectedNodeId: selectionAfter(adopted, selectedNodeId) });
+};
+
+/** Parents first, whatever the order of the report: a card takes after its parent. */
+const adoptableCards = (canvasId: string, nodes: Cards, turns: readonly RemoteTurn[]): readonly Card[] => {
+  const adopted = new Map<string, Card>();
+  let count: number;
+  do {
+    count = adopted.size;
+    for (const turn of turns) {
+      if (nodes.has(turn.id) || adopted.has(turn.id)) continue;
+      const parent = turn.parentId === null ? undefined : (nodes.get(turn.parentId) ?? adopted.get(turn.parentId));
+      const card = parent ? remoteTurnToNode(parent, turn) : rootTurnToNode(canvasId, turn);
+      if (card) adopted.set(card.id, card);
+    }
+  } while (adopted.size > count);
+  return [...adopted.values()];
+};
+
+/** The reader who waits at the end of a path goes along with it. */
+const selectionAfter = (adopted: readonly Card[], selectedNodeId: string | null): string | null =>
+  adopted.reduce(
+    (selected, { id, parentId }) => (parentId !== null && parentId === selected ? id : selected),
+    selectedNodeId,
+  );
+
+/** Claude Code goes on with a message that had waited on the computer, in a card of its own. */
+export const adoptResumedTurn = (parentId: string, nodeId: string, userMessage: string): void => {
+  const session = storeSession();
+  const { nodes, selectedNodeId } = appStore.getState();
+  const parent = nodes.get(parentId);
+  if (!parent) return;
+  const { canvasId, providerId, model } = parent;
+  const card = sentCard(nodeId, { canvasId, parentId, content: userMessage, providerId, model });
+  session.canvasLoadRequests.outdate(canvasId);
+  session.unlistedCards.set(card, true);
+  appStore.setState({
+    nodes: nodes.has(nodeId) ? nodes : withEntry(nodes, nodeId, card),
+    selectedNodeId: selectionAfterSend({ parentId, sentNodeId: nodeId, currentSelectedNodeId: selectedNodeId }),
+  });
+};
+
+/** What runs on computers, on all canvases. Fails with the engine's error. */
+export const refreshRemoteActivity = async (): Promise<void> => {
+  const session = storeSession();
+  const devices = await api.remoteAgent.devices();
+  if (session.ended) return;
+  appStore.setState(({ canvases, completionSummaries, nodes, remoteActivitySummaries: before }) => {
+    const known = new Map([...completionSummaries, ...nodes]);
+    return {
+      remoteActivitySummaries: collectRemoteTurns(devices, canvases, known, before, activityInboxStore.isRemoved),
+    };
+  });
+};

@@ -1,0 +1,94 @@
+import type { SendRequest } from "#engine/host/api/data/node-api.ts";
+import type { CancelledDelivery } from "#engine/remote/controller/cancel-delivery.ts";
+import type { SentMessage } from "#engine/remote/controller/delivery/delivery-records.ts";
+import type { RemoteDevice, RemoteTurn } from "#engine/remote/devices/device-records.ts";
+import { findCard, withCard, withNewCard } from "#engine/store/repository/card-positions.ts";
+import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
+import { sampleNode } from "#engine/store/testing/sample-records.ts";
+
+interface ComputerCard extends RemoteTurn {
+  readonly canvasId: string;
+  readonly providerId: string;
+  readonly createdAt: number;
+}
+
+/** The user's computer, as the engine's controller speaks for it. Its cards are stored on the phone once they are synced. */
+export class HeldComputer {
+  readonly #repository: WorkspaceRepository;
+  readonly #cards = new Map<string, ComputerCard>();
+  /** The card that came of each delivery; null for one that was taken back. */
+  readonly #deliveries = new Map<string, string | null>();
+
+  constructor(repository: WorkspaceRepository) {
+    this.#repository = repository;
+  }
+
+  async send({ deliveryId = "", canvasId, parentId, content, providerId }: SendRequest): Promise<SentMessage> {
+    if (this.#deliveries.has(deliveryId)) return { nodeId: deliveryId, cancelled: true };
+    const id = `agent ${this.#cards.size + 1}`;
+    const texts = { userMessage: content, assistantMessage: "", reasoningMessage: "" };
+    const turn = { id, parentId, ...texts, status: "streaming", error: null } as const;
+    this.#cards.set(id, { ...turn, canvasId, providerId, model: "model", createdAt: Date.now() });
+    this.#deliveries.set(deliveryId, id);
+    return { nodeId: id };
+  }
+
+  async cancelDelivery(deliveryId: string): Promise<CancelledDelivery> {
+    const nodeId = this.#deliveries.get(deliveryId);
+    if (nodeId) return { ...(await this.cancel(nodeId)), nodeId, deliveryCancelled: false };
+    this.#deliveries.set(deliveryId, null);
+    return { status: "cancelled", deliveryCancelled: true };
+  }
+
+  async cancel(nodeId: string): Promise<Pick<CancelledDelivery, "status">> {
+    const card = this.#cards.get(nodeId);
+    if (!card) throw new Error("Card not found");
+    if (card.status === "streaming") this.change(nodeId, { status: "cancelled" });
+    const { status } = this.#cards.get(nodeId) ?? card;
+    return { status: status === "streaming" ? "done" : status };
+  }
+
+  change(nodeId: string, fields: Partial<RemoteTurn>): void {
+    const card = this.#cards.get(nodeId);
+    if (card) this.#cards.set(nodeId, { ...card, ...fields });
+  }
+
+  write(nodeId: string, text: string): void {
+    const { status, assistantMessage = "" } = this.#cards.get(nodeId) ?? {};
+    if (status === "streaming") this.change(nodeId, { assistantMessage: assistantMessage + text });
+  }
+
+  /** What it tells of a canvas, or of all; the newest card first, so that parents come last. */
+  report(canvasId?: string): readonly RemoteTurn[] {
+    return [...this.#cards.values()]
+      .reverse()
+      .flatMap(({ canvasId: on, ...turn }) => (canvasId === undefined || on === canvasId ? turn : []));
+  }
+
+  device(): RemoteDevice {
+    const canvasIds = new Set(Array.from(this.#cards.values(), ({ canvasId }) => canvasId));
+    const canvases = [...canvasIds].map((id) => ({ id, turns: this.report(id) }));
+    const about = { id: "computer", name: "Computer", epoch: "1", enabled: true };
+    return { ...about, last_seen: new Date().toISOString(), snapshot: { canvases } };
+  }
+
+  /** Brings all its cards to the phone, but for those whose parent was deleted there. */
+  async sync(): Promise<void> {
+    for (const { canvasId, ...turn } of this.#cards.values()) {
+      const { id, parentId, userMessage, assistantMessage, status, error, providerId, createdAt } = turn;
+      const card = { id, canvasId, parentId, userMessage, assistantMessage, status, error, providerId, createdAt };
+      await this.#repository.mutate((state) => {
+        const before = findCard(state.nodes, id);
+        const isWanted =
+          !state.tombstones.some((tombstone) => tombstone.id === id) &&
+          state.canvases.some((canvas) => canvas.id === canvasId) &&
+          (parentId === null || findCard(state.nodes, parentId) !== undefined);
+        if (!isWanted) return { state, result: undefined };
+        const nodes = before
+          ? withCard(state.nodes, { ...before, ...card })
+          : withNewCard(state.nodes, sampleNode(card));
+        return { state: { ...state, nodes }, result: undefined };
+      });
+    }
+  }
+}
