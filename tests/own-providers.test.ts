@@ -194,7 +194,7 @@ test.each(["phone", "wide"] as const)(
   },
 );
 
-test("a failed card leads to the connection test, which tells a wrong key from an unreachable provider", async () => {
+test("the connection test tells a wrong key from an unreachable provider", async () => {
   const { phone, page, panel, editor, press, button, openSettings, testConnection, chooseProvider, send } =
     await sitDown("phone");
   const pressBack = async (closed: Locator) => {
@@ -222,7 +222,7 @@ test("a failed card leads to the connection test, which tells a wrong key from a
 
   await chooseProvider("Work");
   await send("Who goes there?");
-  expect(await page.locator(".node-detail").getByRole("alert").innerText()).toContain("edit “Work” in Settings");
+  expect(await page.locator(".node-detail").getByRole("alert").innerText()).toMatch(/^The model request failed/);
   const asked = world.network.faults.received({ host: "api.openai.com" }).filter(({ body }) => body.includes("goes"));
   expect(asked[0]?.body).toContain("Talk like a pirate.");
 });
