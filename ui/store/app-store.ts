@@ -12,7 +12,7 @@ import {
 /** Holds data alone. Actions are plain functions in the files around it. */
 export const appStore = createStore<AppState>(() => initialAppState);
 
-/** Renders again when what the selector gives changes its identity. */
+/** Renders again when what the selector returns changes its identity. */
 export const useAppStore = <Selected>(selector: (state: AppState) => Selected): Selected =>
   useStore(appStore, selector);
 

@@ -1,6 +1,6 @@
 import { memo } from "react";
 import { clipUnits } from "#engine/shared/clip-text.ts";
-import { withoutStackedMarks } from "./stacked-marks.ts";
+import { limitCombiningMarks } from "./combining-marks.ts";
 import { useTypesetter } from "./typesetter-loader.ts";
 import "./answer-markdown.css";
 
@@ -27,9 +27,9 @@ export const AnswerMarkdown = memo(
     return (
       <div className={subdued ? "markdown-body compaction-notice" : "markdown-body"}>
         {typesetter === "loading" ? (
-          <p className="markdown-source is-waiting">{withoutStackedMarks(clipUnits(text, waitingLength))}</p>
+          <p className="markdown-source is-waiting">{limitCombiningMarks(clipUnits(text, waitingLength))}</p>
         ) : typesetter === "failed" ? (
-          <p className="markdown-source">{withoutStackedMarks(text)}</p>
+          <p className="markdown-source">{limitCombiningMarks(text)}</p>
         ) : (
           <typesetter.TypesetAnswer text={text} growing={growing} cardPreview={cardPreview} />
         )}

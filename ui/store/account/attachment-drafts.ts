@@ -1,7 +1,7 @@
 import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import type { AppState } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
-import { withEntry, withoutEntry } from "../changed-copies.ts";
+import { withEntry, withoutEntry } from "../immutable-updates.ts";
 
 type Drafts = AppState["pendingAttachmentDrafts"];
 

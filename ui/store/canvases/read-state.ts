@@ -6,7 +6,7 @@ import { isSameData, ownField } from "#engine/shared/plain-data.ts";
 import { saveSettings } from "../account/settings-actions.ts";
 import type { AppState } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
-import { withoutEntry, withoutId } from "../changed-copies.ts";
+import { withoutEntry, withoutId } from "../immutable-updates.ts";
 import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { storeSession } from "../store-session.ts";
 import { shareStructure } from "../structural-sharing.ts";

@@ -203,7 +203,7 @@ const refreshOrTell = (session: StoreSession, refresh: () => Promise<void>): Pro
     if (!session.ended) setBanner(prefix + cleanErrorMessage(error));
   });
 
-/** Takes the deletion and its cards out of the state in one step, so that they never show again. Gives their ids. */
+/** Takes the deletion and its cards out of the state in one step, so that they never show again. Returns their ids. */
 const removeCards = (
   { token, rootNodeId }: PendingNodeDelete,
   { unlistedCards }: StoreSession,

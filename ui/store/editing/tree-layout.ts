@@ -81,7 +81,7 @@ const newBranch = ({ id, size: given }: LayoutCard, parent: Branch | null): Bran
   return { id, parent, children: [], depth: parent ? parent.depth + 1 : 0, size, offset: 0, contour };
 };
 
-/** Centres the children below the card, and gives the contour of them all. */
+/** Centres the children below the card, and returns the contour of them all. */
 const outline = ({ children, contour: { left, right } }: Branch): Contour => {
   const row = placeInRow(children);
   const middle = (children.at(-1)?.offset ?? 0) / 2;
@@ -89,7 +89,7 @@ const outline = ({ children, contour: { left, right } }: Branch): Contour => {
   return { left, right, below: row && moved(row, -middle - left, -middle - right) };
 };
 
-/** Sets each one's offset from the first, and gives the contour of the row. */
+/** Sets each one's offset from the first, and returns the contour of the row. */
 const placeInRow = (branches: readonly Branch[]): Contour | null => {
   let row: Contour | null = null;
   for (const branch of branches) {

@@ -1,8 +1,8 @@
 import type { StoppedCard } from "#engine/host/api/data/node-api.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
-import { withEntry, withId, withoutEntry, withoutId } from "../changed-copies.ts";
 import { cleanErrorMessage } from "../error-text.ts";
+import { withEntry, withId, withoutEntry, withoutId } from "../immutable-updates.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { changeUnlistedCard, confirmDelivery, removeUnlistedCard, withEnd } from "./delivery-cards.ts";
 import { isPlaceholder } from "./sent-card.ts";

@@ -2,7 +2,7 @@ import type { RemoteDeliveryProgressEvent } from "#engine/shared/event-hub.ts";
 import type { Card } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { replaceCardId } from "../cards/replace-card-id.ts";
-import { withEntry } from "../changed-copies.ts";
+import { withEntry } from "../immutable-updates.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { confirmedCard } from "./sent-card.ts";
 

@@ -4,7 +4,7 @@ import { collectRemoteTurns } from "#engine/remote/devices/remote-turns.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { selectionAfterSend } from "../card-choice.ts";
-import { withEntry } from "../changed-copies.ts";
+import { withEntry } from "../immutable-updates.ts";
 import { sentCard } from "../sending/sent-card.ts";
 import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { storeSession } from "../store-session.ts";

@@ -3,7 +3,7 @@ import type { AppState } from "../app-state.ts";
 import { appStore, growCard } from "../app-store.ts";
 import { wasRead, withoutUnread } from "../canvases/read-state.ts";
 import { endedCard, furtherText, type StreamedField, type TurnEnding } from "../cards/stream-text.ts";
-import { withEntry, withId, withoutEntry, withoutId } from "../changed-copies.ts";
+import { withEntry, withId, withoutEntry, withoutId } from "../immutable-updates.ts";
 import { storeSession } from "../store-session.ts";
 
 /** Taking the whole text and not its last piece, the store may join a turn at any point. */

@@ -3,7 +3,7 @@ import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
 import { visit } from "unist-util-visit";
-import { withoutStackedMarks } from "../stacked-marks.ts";
+import { limitCombiningMarks } from "../combining-marks.ts";
 import { answerSyntax } from "./markdown-syntax.ts";
 import { isUnclosed } from "./math-text.ts";
 import { crowdedAmong, isCrowded } from "./parser-limits.ts";
@@ -39,7 +39,7 @@ export const parseMarkdown = (source: string, labels: readonly Label[] = []): re
     if (source.includes("$")) settleDollarSigns(root, source);
     const children = textHolders(root).filter((holder) => !isPlain(stretchOf(holder).start));
     for (const findAddresses of addressFinders) findAddresses({ type: "root", children });
-    unstackMarks(root);
+    limitMarksIn(root);
     return root.children;
   } catch (error) {
     // The reader still gets the words.
@@ -96,8 +96,8 @@ const settleDollarSigns = (root: Root, source: string): void =>
   });
 
 /** After the parse, since marks can also be written by their numbers. */
-const unstackMarks = (root: Root): void =>
+const limitMarksIn = (root: Root): void =>
   visit(root, (node) => {
-    if ("value" in node) node.value = withoutStackedMarks(node.value);
-    else if ("alt" in node && node.alt) node.alt = withoutStackedMarks(node.alt);
+    if ("value" in node) node.value = limitCombiningMarks(node.value);
+    else if ("alt" in node && node.alt) node.alt = limitCombiningMarks(node.alt);
   });

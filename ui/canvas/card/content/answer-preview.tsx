@@ -4,8 +4,8 @@ import { clipUnits } from "#engine/shared/clip-text.ts";
 import { truncateText } from "#ui/shared/truncate-text.ts";
 import type { Card } from "#ui/store/app-state.ts";
 import { AnswerMarkdown } from "../../answer/answer-markdown.tsx";
+import { limitCombiningMarks } from "../../answer/combining-marks.ts";
 import { CompactionNoticeText } from "../../answer/compaction-notice-text.tsx";
-import { withoutStackedMarks } from "../../answer/stacked-marks.ts";
 import { isCodexCard, isCompactionNotice } from "../card-kinds.ts";
 import { thinkingLabel } from "../card-labels.ts";
 import { hasImageMarkup } from "./image-markup.ts";
@@ -47,7 +47,7 @@ export const AnswerPreview = ({ card, resized, streaming }: AnswerPreviewProps) 
   return (
     <div className={classes.filter(Boolean).join(" ")}>
       <p className={streaming ? "stream-cursor" : undefined}>
-        {text ? <CompactionNoticeText text={withoutStackedMarks(text)} /> : standIn}
+        {text ? <CompactionNoticeText text={limitCombiningMarks(text)} /> : standIn}
       </p>
     </div>
   );

@@ -2,4 +2,4 @@
 const tooHigh = /([\p{M}\p{Grapheme_Extend}\p{Emoji_Modifier}]{10})[\p{M}\p{Grapheme_Extend}\p{Emoji_Modifier}]+/gu;
 
 /** Thousands of marks on one letter keep the page's layout busy for minutes. */
-export const withoutStackedMarks = (text: string): string => text.replace(tooHigh, "$1");
+export const limitCombiningMarks = (text: string): string => text.replace(tooHigh, "$1");

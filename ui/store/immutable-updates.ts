@@ -1,4 +1,4 @@
-/** Each of these gives the very map or set that it was given when there is nothing to change. */
+/** Each of these returns the very map or set that it was given when there is nothing to change. */
 
 export const withEntry = <Value>(
   map: ReadonlyMap<string, Value>,
