@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type axe from "axe-core";
 import type { Browser, Page } from "playwright-core";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
-import { Computer, type ComputerOptions } from "#emulators/computer/computer.ts";
+import { type Computer, type ComputerOptions, startComputer } from "#emulators/computer/computer.ts";
 import { signInComputer } from "#emulators/computer/computer-account.ts";
 import { createModelHost } from "#emulators/models/model-host.ts";
 import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
@@ -71,7 +71,7 @@ export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise
     openComputer: async (person, options) => {
       const account = signInComputer(backend, person);
       const home = join(folder, `computer-${computers.length}`);
-      const computer = await Computer.start({ pace, ...options, account, folder: home });
+      const computer = await startComputer({ pace, ...options, account, folder: home });
       computers.push(computer);
       return computer;
     },

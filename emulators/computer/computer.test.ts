@@ -8,7 +8,7 @@ import type { AgentCard } from "#engine/remote/controller/agent-services.ts";
 import { RemoteAgentController } from "#engine/remote/controller/remote-agent-controller.ts";
 import { RemoteAgentCloud } from "#engine/remote/relay/remote-agent-cloud.ts";
 import { newId } from "#engine/shared/identifiers.ts";
-import { Computer } from "./computer.ts";
+import { startComputer } from "./computer.ts";
 import { signInComputer } from "./computer-account.ts";
 
 let backend: EmulatedBackend;
@@ -29,7 +29,7 @@ const pace = { firstMs: 0, activityMs: 0, charactersPerSecond: 20_000 };
 test("a phone starts a session and sees it end", async () => {
   const person = await backend.auth.accounts.create();
   const account = signInComputer(backend, person);
-  const computer = await Computer.start({ account, folder: join(folder, person.id), pace });
+  const computer = await startComputer({ account, folder: join(folder, person.id), pace });
   const phone = new RemoteAgentController({
     relay: new RemoteAgentCloud(account),
     userId: account.userId,

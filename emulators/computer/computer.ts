@@ -1,130 +1,147 @@
-import type { RemoteCommandResult } from "#engine/remote/commands/command-result.ts";
-import type { RemoteCommand } from "#engine/remote/commands/envelope.ts";
-import { validateRemoteCommand } from "#engine/remote/commands/validate-command.ts";
-import type { DeliveryReceipt } from "#engine/remote/devices/device-records.ts";
+import type { BackendClient } from "#engine/backend/http/backend-client.ts";
+import { parseDevice } from "#engine/remote/devices/parse-device.ts";
 import { ComputerRelay } from "#engine/remote/relay/computer-relay.ts";
 import { type RelayAccount, RelayConnection } from "#engine/remote/relay/relay-connection.ts";
-import { wait } from "#engine/shared/async.ts";
-import { messageOf } from "#engine/shared/errors.ts";
-import { newId } from "#engine/shared/identifiers.ts";
+import { requireValue } from "#engine/shared/async.ts";
+import { sha256Hex } from "#engine/shared/bytes.ts";
 import type { AgentPace } from "./agents/agent.ts";
-import { Agents } from "./agents/agents.ts";
+import { type AgentCanvas, Agents } from "./agents/agents.ts";
 import { CloudCards } from "./agents/cloud-cards.ts";
+import { Questions } from "./agents/questions.ts";
+import { SideChats } from "./agents/side-chats.ts";
+import { AppRun } from "./app-run.ts";
+import { type ComputerFaults, noFaults } from "./computer-faults.ts";
 import { describeComputer } from "./describe-computer.ts";
+import { type ComputerParts, doCommand } from "./do-command.ts";
 import { HomeFolder } from "./home/home-folder.ts";
+import { MessageFiles } from "./home/message-files.ts";
+import { createClaudePanels } from "./panels/claude-panels.ts";
+import { createCodexPanels } from "./panels/codex-panels.ts";
+
+/** A computer with agents that the user's phones reach through the relay. */
+export interface Computer {
+  readonly home: HomeFolder;
+  /** On top of what goes wrong already. For good, or for so many seconds. */
+  misbehave(faults: Partial<ComputerFaults>, seconds?: number): void;
+  /** Ends all faults. */
+  behave(): void;
+  /** The app there ends with all its work, and starts anew. */
+  restart(): Promise<void>;
+  close(): Promise<void>;
+}
 
 export interface ComputerOptions {
   readonly account: RelayAccount;
-  /** Keeps its files and its memory across restarts. */
+  /** Its home folder. A new one is filled with a small project. */
   readonly folder: string;
   readonly name?: string | undefined;
+  /** Apps with the same machine run on one computer. Their name when absent. */
+  readonly machine?: string | undefined;
+  readonly profile?: "release" | "development" | undefined;
   readonly pace?: AgentPace | undefined;
 }
 
 const naturalPace: AgentPace = { firstMs: 800, activityMs: 900, charactersPerSecond: 150 };
 
-const restingMs = 5_000;
-const soonMs = 300;
-const claimEveryMs = 250;
-const receiptLifeMs = 180_000;
-const mostReceipts = 50;
+export const startComputer = async ({
+  account,
+  folder,
+  name = "Emulated computer",
+  machine = name,
+  profile = "release",
+  pace = naturalPace,
+}: ComputerOptions): Promise<Computer> => {
+  const userId = requireValue(await account.userId(), "A computer needs an account");
+  const client = account.clientOf(userId);
+  const connection = new RelayConnection(account);
+  const relay = new ComputerRelay(connection);
+  const cards = new CloudCards(client);
+  const home = await HomeFolder.open(folder);
+  // The same at every start.
+  const machineId = await uuidFrom(`${userId} ${machine}`);
+  const id = await uuidFrom(`${userId} ${machine} ${profile} ${name}`);
+  const canvases = await recallCanvases(id, client, cards);
+  let faults = noFaults;
 
-/** A computer with agents that the user's phones can talk to through the relay, as the desktop edition lets them. */
-export class Computer {
-  readonly id = newId();
-  readonly name: string;
-  #epoch = newId();
-  readonly #relay: ComputerRelay;
-  readonly #agents: Agents;
-  #receipts: readonly (DeliveryReceipt & { readonly at: number })[] = [];
-  #running = new AbortController();
-  #loops: Promise<unknown> = Promise.resolve();
-  /** Something is to be told. */
-  #news = Promise.withResolvers<void>();
+  const misbehave: Computer["misbehave"] = (more, seconds) => {
+    faults = { ...faults, ...more };
+    running.app.changed();
+    if (seconds === undefined) return;
+    const former = Object.fromEntries(Object.entries(noFaults).filter(([fault]) => fault in more));
+    setTimeout(() => misbehave(former), seconds * 1_000).unref();
+  };
 
-  static async start(options: ComputerOptions): Promise<Computer> {
-    const computer = new Computer(options, await HomeFolder.open(options.folder));
-    computer.#start();
-    return computer;
-  }
+  /** All that begins and ends with the app. */
+  const startApp = () => {
+    const changed = (): void => app.changed();
+    const questions = new Questions(changed);
+    const workplace = { home, pace, questions, changed, misbehave, restart: () => void restart() };
+    const agents = new Agents({ canvases, cards, workplace, files: new MessageFiles(connection, userId, home) });
+    const parts: ComputerParts = {
+      ...{ home, relay, client, userId, agents, questions, sideChats: new SideChats(pace.activityMs * 2) },
+      ...{ claudePanels: createClaudePanels(home), codexPanels: createCodexPanels(home) },
+    };
+    const app = new AppRun({
+      ...{ id, name, relay, faults: () => faults },
+      report: () => ({
+        ...describeComputer(!faults.isDisconnected),
+        ...{ machineId, instance: { profile }, canvases: agents.report(), questions: questions.report() },
+      }),
+      run: async (command) => {
+        const { refusal, ignoredStops } = faults;
+        if (refusal !== null) throw new Error(refusal);
+        if (command.action === "cancel" && ignoredStops > 0) {
+          misbehave({ ignoredStops: ignoredStops - 1 });
+          return {};
+        }
+        const result = await doCommand(command, parts, faults);
+        if (command.action === "prepare") misbehave({ isDisconnected: false });
+        return result;
+      },
+    });
+    return { app, agents };
+  };
 
-  private constructor({ account, name = "Emulated computer", pace = naturalPace }: ComputerOptions, home: HomeFolder) {
-    this.name = name;
-    this.#relay = new ComputerRelay(new RelayConnection(account));
-    const cards = new CloudCards(account.clientOf(""));
-    this.#agents = new Agents({ cards, home, pace, changed: () => this.#news.resolve() });
-  }
+  const endApp = async (): Promise<void> => {
+    await running.app.end();
+    await running.agents.close("电脑上的应用已关闭 / The app on the computer was closed");
+  };
+  const restart = async (): Promise<void> => {
+    await endApp();
+    running = startApp();
+  };
+  let running = startApp();
 
-  async close(): Promise<void> {
-    await this.#agents.endAll();
-    this.#running.abort();
-    await this.#loops;
-  }
+  return {
+    home,
+    misbehave,
+    behave: () => misbehave(noFaults),
+    restart,
+    close: async () => {
+      await endApp();
+      await running.app.sayGoodbye();
+    },
+  };
+};
 
-  #start(): void {
-    this.#running = new AbortController();
-    const { signal } = this.#running;
-    this.#loops = Promise.all([
-      this.#repeat(signal, () => this.#tell(signal)),
-      this.#repeat(signal, () => this.#take(signal, this.#relay.claim(this.id, this.#epoch))),
-      this.#repeat(signal, () => this.#take(signal, this.#relay.claimCancel(this.id, this.#epoch))),
-    ]);
-  }
+/** What the computer has last told of itself is also its memory. Turns that it was at then have ended with it. */
+const recallCanvases = async (
+  id: string,
+  client: BackendClient,
+  cards: CloudCards,
+): Promise<Map<string, AgentCanvas>> => {
+  const { data } = await client.from("remote_agent_devices").select("*").eq("id", id);
+  const canvases = parseDevice(data?.[0])?.snapshot.canvases ?? [];
+  await cards.endLost(canvases.flatMap(({ activeNodeIds = [] }) => activeNodeIds));
+  return new Map(
+    canvases.map(({ id, engine = "codex", directory = "", settings, claudeSettings }) => [
+      id,
+      { id, engine, directory, settings, claudeSettings },
+    ]),
+  );
+};
 
-  async #repeat(signal: AbortSignal, step: () => Promise<void>): Promise<void> {
-    while (!signal.aborted) {
-      await step().catch((error: unknown) => {
-        if (!signal.aborted) console.error("The emulated computer failed", error);
-      });
-    }
-  }
-
-  async #tell(signal: AbortSignal): Promise<void> {
-    this.#news = Promise.withResolvers();
-    const oldest = Date.now() - receiptLifeMs;
-    this.#receipts = this.#receipts.filter(({ at }) => at > oldest).slice(-mostReceipts);
-    const view = describeComputer({ machineId: this.id, canvases: this.#agents.report(), deliveries: this.#receipts });
-    await this.#relay.heartbeat(this.id, this.name, this.#epoch, true, view);
-    await wait(soonMs, signal);
-    await Promise.race([this.#news.promise, wait(restingMs - soonMs, signal)]);
-  }
-
-  async #take(signal: AbortSignal, claim: Promise<unknown>): Promise<void> {
-    const row = await claim;
-    if (!row) return await wait(claimEveryMs, signal);
-    const command = validateRemoteCommand((row as { readonly payload: unknown }).payload);
-    void this.#answer(command);
-  }
-
-  async #answer(command: RemoteCommand): Promise<void> {
-    const epoch = this.#epoch;
-    let outcome: RemoteCommandResult | null = null;
-    let failure: string | null = null;
-    try {
-      outcome = await this.#do(command);
-    } catch (error) {
-      failure = messageOf(error);
-    }
-    await this.#relay.finish(command.id, epoch, outcome, failure);
-  }
-
-  async #do(command: RemoteCommand): Promise<RemoteCommandResult> {
-    const { id, action, canvasId, nodeId } = command;
-    switch (action) {
-      case "start":
-      case "send": {
-        const turn = await this.#agents.begin(command);
-        this.#receipts = [...this.#receipts, { commandId: id, canvasId, nodeId: turn.id, at: Date.now() }];
-        return { nodeId: turn.id };
-      }
-      case "cancel": {
-        const status = this.#agents.stop(nodeId ?? "");
-        return status && status !== "streaming" ? { stopStatus: status } : {};
-      }
-      case "prepare":
-        return {};
-      default:
-        throw new Error(`The emulated computer cannot do this yet: ${action}`);
-    }
-  }
-}
+const uuidFrom = async (text: string): Promise<string> => {
+  const digest = await sha256Hex(new TextEncoder().encode(text));
+  return digest.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, "$1-$2-4$3-8$4-$5");
+};

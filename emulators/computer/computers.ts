@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { EmulatedBackend } from "#emulators/backend/backend-host.ts";
 import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
-import { Computer } from "./computer.ts";
+import { type Computer, startComputer } from "./computer.ts";
 import { signInComputer } from "./computer-account.ts";
 
 /** The backend, and a computer with agents for every account whose phone asks it anything. */
@@ -11,7 +11,7 @@ export const withComputers = (backend: EmulatedBackend, folder: string): Emulate
     const caller = backend.auth.authenticate(request);
     if (caller?.role !== "authenticated" || computers.has(caller.userId)) return;
     const owner = { id: caller.userId, email: caller.email };
-    const computer = Computer.start({ account: signInComputer(backend, owner), folder: join(folder, owner.id) });
+    const computer = startComputer({ account: signInComputer(backend, owner), folder: join(folder, owner.id) });
     computers.set(owner.id, computer);
     computer.catch((error: unknown) => console.error("No emulated computer could be started", error));
   };

@@ -1,14 +1,11 @@
 import { claudeEffortLevels, claudeModels } from "#engine/remote/commands/agent-models.ts";
 import type { DeviceAbilities, DeviceSnapshot } from "#engine/remote/devices/device-records.ts";
-import { homePath } from "./home/home-folder.ts";
+import { homePath, projectPath } from "./home/home-folder.ts";
 
-/** What the computer tells of itself with each heartbeat. */
-export const describeComputer = (
-  state: Pick<DeviceSnapshot, "machineId" | "canvases" | "deliveries">,
-): DeviceSnapshot => ({
+/** What the computer tells of itself beside its work. */
+export const describeComputer = (isConnected: boolean): Omit<DeviceSnapshot, "canvases"> => ({
   ...abilities,
-  instance: { profile: "release" },
-  ready: true,
+  ready: isConnected,
   canStart: true,
   models: [
     {
@@ -24,15 +21,16 @@ export const describeComputer = (
     },
   ],
   start: {
-    directory: homePath,
+    directory: projectPath,
     settings: {
       ...{ model: "gpt-5.5-codex", effort: "medium" },
       ...{ permissionMode: "workspace-write", collaborationMode: "default" },
     },
   },
-  recentDirectories: { codex: [homePath], "claude-code": [homePath] },
+  recentDirectories: { codex: [projectPath, homePath], "claude-code": [projectPath] },
+  sessionHistorySource: "cli",
   claudeCode: {
-    ...{ available: true, tools: true, resumeQueue: true, liveInput: true, effort: true, inspection: true },
+    ...{ available: isConnected, tools: true, resumeQueue: true, liveInput: true, effort: true, inspection: true },
     models: [
       { id: "opus", name: "Opus", supportsEffort: true, supportsFastMode: true },
       ...claudeModels.map((model) => ({
@@ -43,13 +41,13 @@ export const describeComputer = (
       })),
     ],
   },
-  ...state,
 });
 
 const abilities: Required<DeviceAbilities> = {
   directoryBrowse: true,
   sessionHistory: true,
   commandPanels: true,
+  // Both become true with the other end of the voice connection.
   voice: false,
   voiceStart: false,
   turnCommands: true,

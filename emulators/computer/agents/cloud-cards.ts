@@ -23,6 +23,17 @@ export class CloudCards {
   async update(turn: Turn): Promise<void> {
     await failOnError(this.#client.from("nodes").update(changingColumns(turn)).eq("id", turn.id));
   }
+
+  /** Those of these cards that still run have lost their agent. */
+  async endLost(ids: readonly string[]): Promise<void> {
+    if (ids.length === 0) return;
+    const end = {
+      status: "error",
+      error: "电脑上的应用已关闭 / The app on the computer was closed",
+      updated_at: Date.now(),
+    };
+    await failOnError(this.#client.from("nodes").update(end).in("id", ids).eq("status", "streaming"));
+  }
 }
 
 const changingColumns = (turn: Turn) => {

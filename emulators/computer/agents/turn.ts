@@ -1,5 +1,16 @@
+import type { RemoteAttachment } from "#engine/context/attachments/agent-attachments.ts";
+import type { TurnCommand } from "#engine/remote/commands/envelope.ts";
 import type { AgentActivity, PendingInput, RemoteTurn, TurnStatus } from "#engine/remote/devices/device-records.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
+
+/** What the user sends to an agent. */
+export interface Message {
+  readonly text: string;
+  readonly attachments?: readonly RemoteAttachment[] | undefined;
+  readonly turnCommand?: TurnCommand | undefined;
+  /** Lines on what else came with it. */
+  readonly remarks?: readonly string[] | undefined;
+}
 
 /** A card on which an agent works or has worked, with its whole texts. */
 export interface Turn {
@@ -9,18 +20,26 @@ export interface Turn {
   readonly model: string;
   readonly providerId: string;
   readonly createdAt: number;
-  /** Aborted by a stop. */
+  readonly message: Message;
+  readonly userMessage: string;
+  readonly attachments: readonly StoredAttachment[];
+  /** Aborted when the turn is to end early. */
   readonly stop: AbortController;
   status: TurnStatus;
   error: string | null;
-  userMessage: string;
   assistantMessage: string;
   reasoningMessage: string;
-  readonly attachments: readonly StoredAttachment[];
   readonly activities: AgentActivity[];
-  readonly pendingInputs: PendingInput[];
+  /** What the user sent meanwhile. */
+  waiting: readonly WaitingMessage[];
   /** When its end was written into the cloud. */
   storedAt: number | null;
+}
+
+export interface WaitingMessage extends Message {
+  readonly id: string;
+  /** To join this turn, or to become the next one. */
+  readonly mode: PendingInput["mode"];
 }
 
 const answerTailLength = 6_000;
@@ -28,17 +47,20 @@ const reasoningTailLength = 2_000;
 
 /** What the computer tells of it: of long texts only the end. */
 export const reportTurn = (turn: Turn): RemoteTurn => {
-  const { id, parentId, status, error, userMessage, attachments, createdAt, model, providerId } = turn;
+  const { id, parentId, status, error, userMessage, attachments, activities, createdAt, model, providerId } = turn;
   const assistantMessage = tailOf(turn.assistantMessage, answerTailLength);
   const reasoningMessage = tailOf(turn.reasoningMessage, reasoningTailLength);
   return {
-    ...{ id, parentId, status, error, userMessage, assistantMessage, reasoningMessage, attachments, createdAt },
+    ...{ id, parentId, status, error, userMessage, assistantMessage, reasoningMessage, attachments, activities },
     userLength: userMessage.length,
     assistantLength: turn.assistantMessage.length,
     reasoningLength: turn.reasoningMessage.length,
     truncated: assistantMessage !== turn.assistantMessage || reasoningMessage !== turn.reasoningMessage,
-    activities: turn.activities,
-    pendingInputs: turn.pendingInputs,
+    createdAt,
+    pendingInputs: turn.waiting.map(({ mode, attachments: files = [], ...waiting }) => ({
+      ...{ id: waiting.id, text: waiting.text, mode, status: mode === "steer" ? "accepted" : "queued" },
+      attachments: files.map(({ name }) => ({ name })),
+    })),
     ...(parentId === null && { model, providerId }),
   };
 };

@@ -1,60 +1,81 @@
-import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
+import { access, cp, mkdir, readdir, readFile, realpath, writeFile } from "node:fs/promises";
 import { basename, dirname, join, posix, resolve, sep } from "node:path";
+import { fileURLToPath } from "node:url";
 
-/** The path under which the phone knows the home folder. The real folder has another one on each machine. */
+/** The path under which the phone knows the home folder. Where it really lies differs from machine to machine. */
 export const homePath = "/home/emulated";
+export const projectPath = `${homePath}/tide-table`;
 
-/**
- * The files of the emulated computer: one folder, of which nothing leads out, neither ".." nor a link. Relative paths
- * start in the directory that is given with them.
- */
+/** What a new home folder holds. */
+const demoPlace = fileURLToPath(new URL("./demo", import.meta.url));
+
+export interface FolderEntry {
+  readonly name: string;
+  readonly isFolder: boolean;
+}
+
+/** The files of the emulated computer. Nothing leads out of this one folder, neither ".." nor a link. */
 export class HomeFolder {
   /** Where it really lies, free of links. */
   readonly place: string;
 
-  static async open(folder: string): Promise<HomeFolder> {
-    await mkdir(folder, { recursive: true });
-    return new HomeFolder(await realpath(folder));
+  static async open(place: string): Promise<HomeFolder> {
+    const isNew = await access(place).then(
+      () => false,
+      () => true,
+    );
+    if (isNew) await cp(demoPlace, place, { recursive: true });
+    return new HomeFolder(await realpath(place));
+  }
+
+  /** As every home folder was when it was new. */
+  static untouched(): Promise<HomeFolder> {
+    return HomeFolder.open(demoPlace);
   }
 
   private constructor(place: string) {
     this.place = place;
   }
 
+  /** Relative paths start in the directory. */
   async read(path: string, directory?: string): Promise<Buffer<ArrayBuffer>> {
-    return await readFile(await this.#find(path, directory));
+    return await readFile(await this.#inside(this.#placeOf(path, directory)));
   }
 
-  async size(path: string, directory?: string): Promise<number> {
-    return (await stat(await this.#find(path, directory))).size;
-  }
-
-  /** The files and folders in a folder, by name. Links are left out. */
-  async list(path: string): Promise<readonly { readonly name: string; readonly isFolder: boolean }[]> {
-    const entries = await readdir(await this.#find(path), { withFileTypes: true });
+  /** By name, without links. */
+  async list(path: string): Promise<readonly FolderEntry[]> {
+    const entries = await readdir(await this.#inside(this.#placeOf(path)), { withFileTypes: true });
     return entries
       .filter((entry) => entry.isFile() || entry.isDirectory())
       .map((entry) => ({ name: entry.name, isFolder: entry.isDirectory() }))
-      .toSorted((one, other) => one.name.localeCompare(other.name));
+      .toSorted((one, other) => compareNames(one.name, other.name));
   }
 
-  /** Replaces the file, or makes it in a folder that exists. */
+  /** All files and folders below a folder, by their paths from there. What begins with a dot is left out. */
+  async listAll(path: string): Promise<readonly FolderEntry[]> {
+    const entries = (await this.list(path)).filter(({ name }) => !name.startsWith("."));
+    const below = entries.map(async (entry) => {
+      const inner = entry.isFolder ? await this.listAll(posix.join(path, entry.name)) : [];
+      return [entry, ...inner.map((found) => ({ ...found, name: `${entry.name}/${found.name}` }))];
+    });
+    return (await Promise.all(below)).flat();
+  }
+
+  /** Replaces the file, or makes it together with its folders. */
   async write(path: string, content: string | Uint8Array, directory?: string): Promise<void> {
-    const known = await this.#find(path, directory).catch(ignoreMissing);
-    if (known) return await writeFile(known, content);
     const place = this.#placeOf(path, directory);
+    await this.#makeFolder(dirname(place));
+    const known = await this.#inside(place).catch(ignoreMissing);
     // Made anew, so that a link that leads to nothing yet is no way out either.
-    await writeFile(join(await this.#inside(dirname(place)), basename(place)), content, { flag: "wx" });
+    await writeFile(known ?? join(await this.#inside(dirname(place)), basename(place)), content, {
+      flag: known ? "w" : "wx",
+    });
   }
 
-  /** Makes a folder in one that exists. */
-  async makeFolder(path: string): Promise<void> {
-    const place = this.#placeOf(path);
+  async #makeFolder(place: string): Promise<void> {
+    if (await this.#inside(place).catch(ignoreMissing)) return;
+    await this.#makeFolder(dirname(place));
     await mkdir(join(await this.#inside(dirname(place)), basename(place)));
-  }
-
-  #find(path: string, directory?: string): Promise<string> {
-    return this.#inside(this.#placeOf(path, directory));
   }
 
   #placeOf(path: string, directory = homePath): string {
@@ -63,12 +84,15 @@ export class HomeFolder {
 
   /** The place behind all links. */
   async #inside(place: string): Promise<string> {
-    const isWithin = (real: string): boolean => real === this.place || real.startsWith(this.place + sep);
-    if (!isWithin(place) || !isWithin(await realpath(place)))
-      throw new Error("Outside the home folder of this computer");
-    return await realpath(place);
+    const requireWithin = (found: string): string => {
+      if (found === this.place || found.startsWith(this.place + sep)) return found;
+      throw new Error("This path leads out of the computer's home folder");
+    };
+    return requireWithin(await realpath(requireWithin(place)));
   }
 }
+
+const compareNames = (one: string, other: string): number => (one < other ? -1 : 1);
 
 const ignoreMissing = (error: NodeJS.ErrnoException): undefined => {
   if (error.code !== "ENOENT") throw error;
