@@ -53,12 +53,12 @@ test("the gateway can be down while the direct route lives", async () => {
 test("the app's pages may ask and read, others may not", async () => {
   const address = `${served(gatewayBackendUrl)}/rest/v1/canvases`;
   const asked = { "access-control-request-method": "PATCH" };
-  const permission = async (origin: string) =>
+  const preflight = async (origin: string) =>
     (await fetch(address, { method: "OPTIONS", headers: { ...asked, origin } })).headers;
-  const granted = await permission("capacitor://localhost");
+  const granted = await preflight("capacitor://localhost");
   expect(granted.get("access-control-allow-origin")).toBe("capacitor://localhost");
   expect(granted.get("access-control-allow-headers")).toContain("x-mossferry-version");
-  expect((await permission("https://example.com")).get("access-control-allow-origin")).toBeNull();
+  expect((await preflight("https://example.com")).get("access-control-allow-origin")).toBeNull();
   const refused = await fetch(address, { headers: { origin: "https://localhost", apikey: backendAnonKey } });
   expect([refused.status, refused.headers.get("access-control-allow-origin")]).toEqual([401, "https://localhost"]);
 });

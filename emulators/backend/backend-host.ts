@@ -10,7 +10,7 @@ import {
 import { type AuthService, createAuth } from "./auth/auth-service.ts";
 import { backendSecret, createTokenSigner } from "./auth/signed-tokens.ts";
 import type { Database, RequestHandler } from "./backend-types.ts";
-import { isPermissionRequest, permission, readableFor } from "./cors.ts";
+import { isPreflight, preflightResponse, withCorsHeaders } from "./cors.ts";
 import { openDatabase } from "./database/open-database.ts";
 import { createModelProxy, type ModelProxy, type ModelProxyOptions } from "./model-proxy/model-proxy.ts";
 import { createRestService } from "./rest/rest-service.ts";
@@ -48,7 +48,7 @@ export const createBackend = async ({ folder, ...modelOptions }: BackendOptions 
   ];
 
   const respond = async (request: Request): Promise<Response> => {
-    if (isPermissionRequest(request)) return permission();
+    if (isPreflight(request)) return preflightResponse();
     if (request.url.startsWith(`${siteUrl}/`)) return await handleSite(request, auth.signIn);
     const path = pathWithin(request.url);
     const [prefix, handle] = services.find(([start]) => path.startsWith(`${start}/`)) ?? [];
@@ -65,7 +65,7 @@ export const createBackend = async ({ folder, ...modelOptions }: BackendOptions 
   return {
     name: "backend",
     origins: [...new Set([...backendUrls, siteUrl].map((url) => new URL(url).origin))],
-    handle: async (request) => readableFor(request, await respond(request)),
+    handle: async (request) => withCorsHeaders(request, await respond(request)),
     openSocket: models.openSocket,
     close: () => database.close(),
     auth,

@@ -17,13 +17,13 @@ const exposed = "x-mos-storage-downloads, content-length, content-range";
 /** The native shells' pages, and pages served on this machine. */
 const appOrigin = /^(?:capacitor|https?):\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?::\d+)?$/;
 
-export const isPermissionRequest = (request: Request): boolean =>
+export const isPreflight = (request: Request): boolean =>
   request.method === "OPTIONS" && request.headers.has("access-control-request-method");
 
-export const permission = (): Response => new Response(null, { status: 204, headers: allowed });
+export const preflightResponse = (): Response => new Response(null, { status: 204, headers: allowed });
 
 /** The response, readable for the page that asked when it is one of the app's. */
-export const readableFor = (request: Request, response: Response): Response => {
+export const withCorsHeaders = (request: Request, response: Response): Response => {
   const origin = request.headers.get("origin");
   if (!origin || !appOrigin.test(origin)) return response;
   const headers = new Headers(response.headers);

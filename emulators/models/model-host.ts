@@ -57,7 +57,7 @@ export const createModelHost = ({
       const found = find(request.url);
       if (!found) return Response.json({ error: { message: "No such vendor here" } }, { status: 404 });
       const { vendor, path } = found;
-      if (request.method === "OPTIONS") return permission(request, vendor);
+      if (request.method === "OPTIONS") return preflightResponse(request, vendor);
       if (!admitsPage(request, vendor)) return refuse(noBrowsers);
       const response = await respond(request, vendor, path);
       if (request.headers.has("origin")) response.headers.set("access-control-allow-origin", "*");
@@ -96,7 +96,7 @@ const admitsPage = ({ headers }: Request, { keyHeader }: Vendor): boolean =>
 
 const noBrowsers = anthropicError(401, "authentication_error", `CORS requests must set '${optIn}' header`);
 
-const permission = ({ headers }: Request, { keyHeader }: Vendor): Response => {
+const preflightResponse = ({ headers }: Request, { keyHeader }: Vendor): Response => {
   const wanted = headers.get("access-control-request-headers") ?? "";
   if (keyHeader === "x-api-key" && !wanted.toLowerCase().includes(optIn)) return new Response(null, { status: 204 });
   return new Response(null, {

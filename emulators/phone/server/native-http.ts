@@ -13,7 +13,7 @@ export const createNativeHttp =
     const isNavigation = incoming.headers["sec-fetch-mode"] === "navigate";
     if (isNavigation || !comesFromPage(incoming.headers, pageOrigin)) return void outgoing.writeHead(403).end();
     if (incoming.headers["access-control-request-method"]) {
-      return void outgoing.writeHead(204, permission(incoming, pageOrigin)).end();
+      return void outgoing.writeHead(204, corsHeaders(incoming, pageOrigin)).end();
     }
     // On a kept connection the browser would repeat a failed request by itself.
     outgoing.shouldKeepAlive = false;
@@ -32,7 +32,7 @@ export const createNativeHttp =
       const shown = Object.entries(headers).filter(([name]) => !connectionHeaders.test(name));
       outgoing.writeHead(status, {
         ...Object.fromEntries(shown),
-        ...permission(incoming, pageOrigin),
+        ...corsHeaders(incoming, pageOrigin),
         "access-control-expose-headers": shown.map(([name]) => name).join(", "),
         // The browser keeps nothing that a phone would ask for again.
         "cache-control": "no-store",
@@ -46,7 +46,7 @@ export const createNativeHttp =
   };
 
 /** The page asks at a further name of its own phone, which the browser takes for another origin. */
-const permission = ({ headers }: IncomingMessage, pageOrigin: string): Record<string, string> => ({
+const corsHeaders = ({ headers }: IncomingMessage, pageOrigin: string): Record<string, string> => ({
   "access-control-allow-origin": pageOrigin,
   "access-control-allow-credentials": "true",
   "access-control-allow-methods": "GET, HEAD, OPTIONS, TRACE",
