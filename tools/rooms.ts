@@ -32,5 +32,6 @@ export const purePlaces = [
   "engine/context/media-placement/**",
   "engine/context/attachments/{agent-attachments,*-limits}.ts",
   "engine/remote/{commands,devices}/**",
+  "engine/remote/relay/command-row.ts",
   "engine/dictation/*-{limits,models}.ts",
 ] as const;

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
+import { agentNames } from "#ui/agent/agent-names.ts";
 import { SegmentedSwitch } from "../parts/segmented-switch.tsx";
 import "./agent-parts.css";
 
@@ -14,15 +15,13 @@ interface AgentEngineSwitchProps {
   readonly trailingControls?: ReactNode;
 }
 
-const names = { codex: "Codex", "claude-code": "Claude Code" } satisfies Record<AgentEngine, string>;
-
 export const AgentEngineSwitch = ({ value, locked, disabled, onChange, trailingControls }: AgentEngineSwitchProps) => {
   const { t } = useLanguage();
   return (
     <div className="composer-row">
       {locked ? (
         <span className="chip" data-agent-engine={value}>
-          {names[value]}
+          {agentNames[value]}
         </span>
       ) : (
         <SegmentedSwitch<AgentEngine>
@@ -36,8 +35,8 @@ export const AgentEngineSwitch = ({ value, locked, disabled, onChange, trailingC
               : undefined
           }
           options={[
-            { value: "codex", name: names.codex },
-            { value: "claude-code", name: names["claude-code"] },
+            { value: "codex", name: agentNames.codex },
+            { value: "claude-code", name: agentNames["claude-code"] },
           ]}
           value={value}
           disabled={disabled}

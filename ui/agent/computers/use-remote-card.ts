@@ -1,0 +1,82 @@
+import { useEffect, useState } from "react";
+import type { CardResolution, RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { messageOf } from "#engine/shared/errors.ts";
+import { startPolling } from "#ui/shared/requests/start-polling.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { adoptRemoteQueuedTurns } from "#ui/store/streaming/remote-turns.ts";
+import { shareStructure } from "#ui/store/structural-sharing.ts";
+import { shareDevices } from "./share-devices.ts";
+
+/** Which computer the selected card belongs to, as far as that is known. */
+export interface RemoteCardStatus {
+  /** The canvas and the card that it is about. */
+  readonly key: string;
+  readonly canvasId: string | null;
+  readonly card: CardResolution | null;
+  /** As thrown; it is shown through `translateError`. */
+  readonly error: string | null;
+  /** What to show meanwhile: until the card's own owner is known, the last ready one of its canvas. */
+  readonly displayCard: CardResolution | null;
+}
+
+type Reading = Omit<RemoteCardStatus, "displayCard">;
+
+const restingMs = 5_000;
+const runningMs = 750;
+
+/** Follows the card's computer, and takes over into the store what that reports of the canvas. */
+export const useRemoteCard = (
+  enabled: boolean,
+  canvasId: string | null,
+  nodeId: string | null,
+  fast = false,
+): RemoteCardStatus => {
+  const key = `${canvasId ?? ""}/${nodeId ?? ""}`;
+  const isStreaming = useAppStore(
+    ({ currentCanvasId, nodes }) =>
+      currentCanvasId === canvasId && nodeId !== null && nodes.get(nodeId)?.status === "streaming",
+  );
+  const [last, setLast] = useState<Reading | null>(null);
+
+  useEffect(() => {
+    // No computer knows a card yet whose message is still on its way.
+    if (!enabled || canvasId === null || nodeId === null || nodeId.startsWith("delivery:")) return undefined;
+    let periodMs = restingMs;
+    return startPolling({
+      read: () => api.remoteAgent.card(canvasId, nodeId),
+      onResult: (card) => {
+        const turns = card.canvas?.turns ?? [];
+        const isRunning = isStreaming || turns.some(({ status }) => status === "streaming");
+        periodMs = fast || isRunning ? runningMs : restingMs;
+        setLast((previous) =>
+          shareStructure(previous, { key, canvasId, card: withSteadyOwner(previous?.card, card), error: null }),
+        );
+        if (card.canvas) adoptRemoteQueuedTurns(canvasId, turns);
+      },
+      onFailure: (error) => setLast({ key, canvasId, card: null, error: messageOf(error) }),
+      pauseMs: (tookMs) => periodMs - tookMs,
+    });
+  }, [enabled, canvasId, nodeId, key, fast, isStreaming]);
+
+  const current = enabled && last?.key === key ? last : { key, canvasId, card: null, error: null };
+  return { ...current, displayCard: chooseDisplayCard(enabled, canvasId, current, last) };
+};
+
+const withSteadyOwner = (previous: CardResolution | null | undefined, card: CardResolution): CardResolution => {
+  const [device = null] = shareDevices(listOf(previous?.device), listOf(card.device));
+  return { ...card, device };
+};
+
+const listOf = (device: RemoteDevice | null | undefined): readonly RemoteDevice[] => (device ? [device] : []);
+
+/** After a failure nothing is shown; while another card of the canvas is looked up, its last ready owner still is. */
+export const chooseDisplayCard = (
+  enabled: boolean,
+  canvasId: string | null,
+  current: Pick<RemoteCardStatus, "card" | "error">,
+  last: Pick<RemoteCardStatus, "canvasId" | "card"> | null,
+): CardResolution | null => {
+  if (!enabled || canvasId === null) return null;
+  if (current.card || current.error !== null) return current.card;
+  return last?.canvasId === canvasId && last.card?.state === "ready" ? last.card : null;
+};
