@@ -1,4 +1,4 @@
-import { pause } from "#emulators/network/in-process-network.ts";
+import { wait } from "#engine/shared/async.ts";
 import type { Answer, ToolCall, WebSearch } from "./answers/question.ts";
 
 /** How fast a model is. */
@@ -51,7 +51,7 @@ const writingTime = (text: string, pace: Pace): number => (text.length / pace.ch
 
 const waitFor = async (ms: number, signal: AbortSignal): Promise<void> => {
   signal.throwIfAborted();
-  if (ms > 0) await pause(ms, signal);
+  if (ms > 0) await wait(ms, signal);
 };
 
 /** Three to eight characters each, as tokens come, and never half a character. */

@@ -1,3 +1,4 @@
+import { wait } from "#engine/shared/async.ts";
 import type { EmulatedHost } from "./emulated-host.ts";
 import { FaultInjector } from "./fault-injector.ts";
 import type { FaultRule, ReceivedRequest } from "./faults.ts";
@@ -25,7 +26,7 @@ export const createNetwork = (hosts: readonly EmulatedHost[]): InProcessNetwork 
     if (!host) throw new TypeError("fetch failed", { cause: new Error(`No such host here: ${sent.url}`) });
     const sentBody = sent.body ? new Uint8Array(await sent.arrayBuffer()) : null;
     const { request: received, fault, noteStatus } = faults.receive(describeRequest(host, sent, sentBody));
-    if (fault?.delayMs) await pause(fault.delayMs, sent.signal);
+    if (fault?.delayMs) await wait(fault.delayMs, sent.signal);
     if (fault?.drop === "before") throw connectionClosed();
     const { method, url, headers, signal } = sent;
     const request = new Request(url, { method, headers, body: sentBody, signal });
@@ -100,7 +101,7 @@ async function* spoiled(
   let left = allowed;
   if (left <= 0) throw connectionClosed();
   for await (const piece of body) {
-    if (stallMs > 0) await pause(stallMs, signal);
+    if (stallMs > 0) await wait(stallMs, signal);
     yield piece.subarray(0, left);
     left -= piece.length;
     if (left <= 0) throw connectionClosed();
@@ -121,20 +122,6 @@ const streamOf = (pieces: AsyncGenerator<Uint8Array<ArrayBuffer>>): ReadableStre
   );
 
 const connectionClosed = (): Error => new TypeError("fetch failed", { cause: new Error("The connection was closed") });
-
-export const pause = (ms: number, signal?: AbortSignal): Promise<void> =>
-  new Promise((done, stopped) => {
-    signal?.throwIfAborted();
-    const timer = setTimeout(() => {
-      signal?.removeEventListener("abort", stop);
-      done();
-    }, ms);
-    const stop = (): void => {
-      clearTimeout(timer);
-      stopped(signal?.reason);
-    };
-    signal?.addEventListener("abort", stop, { once: true });
-  });
 
 /** An abort reaches the caller at once, whether or not the host notices it. */
 const orAborted = <Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> => {

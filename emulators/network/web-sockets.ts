@@ -1,10 +1,11 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
+import { wait } from "#engine/shared/async.ts";
 import type { EmulatedHost, WebSocketPeer } from "./emulated-host.ts";
 import type { FaultInjector } from "./fault-injector.ts";
 import type { FaultRule } from "./faults.ts";
-import { describeRequest, pause } from "./in-process-network.ts";
+import { describeRequest } from "./in-process-network.ts";
 
 export interface WebSockets {
   /** Leads a web socket to its host, with the faults that are due. */
@@ -30,7 +31,7 @@ export const createWebSockets = (faults: FaultInjector): WebSockets => {
       closed.abort();
     });
     const { request: received, fault, noteStatus } = faults.receive(describeRequest(host, request, null));
-    if (fault?.delayMs) await pause(fault.delayMs, closed.signal);
+    if (fault?.delayMs) await wait(fault.delayMs, closed.signal);
     if (fault?.drop) return void socket.destroy();
     if (fault?.response) {
       noteStatus(fault.response.status);
@@ -61,7 +62,7 @@ const peerOf = (client: WebSocket, fault: FaultRule | undefined, closed: AbortSi
   return {
     send: (message) => {
       sending = sending.then(async () => {
-        if (fault?.stallMs) await pause(fault.stallMs, closed).catch(() => undefined);
+        if (fault?.stallMs) await wait(fault.stallMs, closed).catch(() => undefined);
         left -= Buffer.byteLength(message);
         if (left < 0) client.terminate();
         else client.send(message);

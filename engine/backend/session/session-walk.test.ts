@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
-import { createNetwork, type InProcessNetwork, pause } from "#emulators/network/in-process-network.ts";
+import { createNetwork, type InProcessNetwork } from "#emulators/network/in-process-network.ts";
+import { wait } from "#engine/shared/async.ts";
 import { backendAnonKey, backendBaseUrl, oauthClientId } from "#engine/shared/build-settings.ts";
 import { seededRandom } from "#engine/store/testing/seeded-random.ts";
 import { OAuthSessionManager } from "./session-manager.ts";
@@ -85,7 +86,7 @@ test.each([1, 2, 3, 4, 5, 6])(
       if (chance(0.7)) requests.push(requestToken(anyone().id).catch(() => undefined));
       else if (chance(0.5)) await changeAccount().catch(() => undefined);
       else passMinutes(random() * 90);
-      if (chance(0.3)) await pause(random() * 5);
+      if (chance(0.3)) await wait(random() * 5);
       if (chance(0.02)) await restart();
       world.isCalm = false;
     }

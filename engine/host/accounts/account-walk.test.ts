@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { pause } from "#emulators/network/in-process-network.ts";
 import { AuthService } from "#engine/backend/session/auth-service.ts";
 import { decodeJwtPayload } from "#engine/backend/session/session-record.ts";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
+import { wait } from "#engine/shared/async.ts";
 import { lastAccountKey } from "#engine/store/storage/account-storage.ts";
 import { seededRandom } from "#engine/store/testing/seeded-random.ts";
 import { openWorld, type World } from "../testing/open-world.ts";
@@ -56,7 +56,7 @@ test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", 
   const write = async (): Promise<void> => {
     const { canvas, node, provider } = api;
     const me = await activeUserId();
-    await pause(5);
+    await wait(5);
     const { id: canvasId } = await canvas.create();
     authors.set(canvasId, me);
     const model = (await provider.list()).find(({ id }) => id === openAiProviderId)?.models[0] ?? "";
@@ -109,7 +109,7 @@ test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", 
     const action = Promise.resolve()
       .then(pick(actions))
       .catch(() => undefined);
-    await (chance(0.5) ? action : pause(random() * 20));
+    await (chance(0.5) ? action : wait(random() * 20));
   }
 
   phone.lockedDatabases.clear();

@@ -1,8 +1,9 @@
 import type { Account } from "#emulators/backend/auth/accounts.ts";
 import type { TokenResponse } from "#emulators/backend/auth/token-requests.ts";
 import type { EmulatedBackend } from "#emulators/backend/backend-host.ts";
-import { type InProcessNetwork, pause } from "#emulators/network/in-process-network.ts";
+import type { InProcessNetwork } from "#emulators/network/in-process-network.ts";
 import type { SessionStore } from "#engine/platform/secure-store.ts";
+import { wait } from "#engine/shared/async.ts";
 import { decodeJwtPayload, parseStoredSession } from "../session-record.ts";
 
 /**
@@ -86,7 +87,7 @@ export const createUnsteadyWorld = (
         }
       } else if (owner && lostTrades.has(token)) refused.add(owner.id);
       else faults.push(`${answer.status} for a refresh token that was used before`);
-      if (random() < 0.3) await pause(random() * 10);
+      if (random() < 0.3) await wait(random() * 10);
       return answer;
     },
 
