@@ -64,6 +64,28 @@ test("a hostile answer is shown to its end inside the panel, and loads nothing",
   expect(await phone.accessibilityFaults()).toEqual([]);
 });
 
+test("on the narrowest phone short columns fit, wide ones scroll, and no button lies over the text", async () => {
+  const columns = [
+    "| Boat type | Seats and range | Price in euros |",
+    "|---|---|---|",
+    "| Electric ferry | 12 seats | 180,000 |",
+  ];
+  const wide = `|${"Column|".repeat(9)}\n|${"---|".repeat(9)}`;
+  const { page } = await phoneWith(`${columns.join("\n")}\n\n${wide}\n\n${"The moon pulls the sea. ".repeat(80)}`);
+  await page.setViewportSize({ width: 320, height: 568 });
+  await page.locator(".turn-question").dispatchEvent("click");
+  const tables = page.locator(".node-detail .markdown-table");
+  await tables.nth(1).waitFor();
+  const overflows = await tables.evaluateAll((all) =>
+    all.map(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth),
+  );
+  expect(overflows).toEqual([false, true]);
+  const [text, buttons] = await Promise.all(
+    [".node-detail-scroll", ".reading-position"].map((selector) => page.locator(selector).boundingBox()),
+  );
+  expect((text?.y ?? 0) + (text?.height ?? 0)).toBeLessThanOrEqual(buttons?.y ?? 0);
+});
+
 test("a picture on a card opens over the screen, is pinched, and closes without opening the card", async () => {
   const { phone, page, canvasId, cardIds } = await phoneWith("The moon.");
   const buffer = await page.screenshot();
