@@ -41,6 +41,28 @@ test("cards that only the computer knows are shown and followed, grow, and stay 
   expect(state().nodes.get("agent 2")?.assistantMessage).toBe("Working");
 });
 
+test("a card shows what its agent does, until it has ended here", async () => {
+  const { computer } = await openWithTurns();
+  const report = (status: "running" | "completed"): void => {
+    computer.change("agent 1", { activities: [{ id: "1", kind: "command", title: "npm test", status }] });
+    adoptRemoteQueuedTurns("sea", computer.report("sea"));
+  };
+  const agent = () => state().nodes.get("agent 1")?.agent;
+  report("running");
+  expect(agent()).toMatchObject({
+    type: "codex",
+    remote: true,
+    activities: [{ title: "npm test", status: "running" }],
+  });
+  const { nodes } = state();
+  report("running");
+  expect(state().nodes).toBe(nodes);
+  const card = nodes.get("agent 1");
+  if (card) appStore.setState({ nodes: new Map(nodes).set(card.id, { ...card, status: "done" }) });
+  report("completed");
+  expect(agent()?.activities).toMatchObject([{ status: "running" }]);
+});
+
 test("a card that was deleted here does not come back because its computer still reports it", async () => {
   const { computer } = await openWithTurns();
   activityInboxStore.removeNodes(["agent 1"]);

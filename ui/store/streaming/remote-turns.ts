@@ -1,6 +1,7 @@
-import type { RemoteTurn } from "#engine/remote/devices/device-records.ts";
+import type { NodeAgent, RemoteTurn } from "#engine/remote/devices/device-records.ts";
 import { mergeRemoteTurn, remoteTurnToNode, rootTurnToNode } from "#engine/remote/devices/merge-turn.ts";
 import { collectRemoteTurns } from "#engine/remote/devices/remote-turns.ts";
+import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { selectionAfterSend } from "../card-choice.ts";
@@ -24,12 +25,22 @@ export const adoptRemoteQueuedTurns = (canvasId: string, turns: readonly RemoteT
   const merged = new Map([...nodes, ...adopted.map((card) => [card.id, card] as const)]);
   for (const turn of existing) {
     const card = merged.get(turn.id);
-    if (card) merged.set(card.id, mergeRemoteTurn(card, turn));
+    if (card) merged.set(card.id, mergeReport(card, turn));
   }
   const next = shareStructure(nodes, merged);
   if (next === nodes) return;
   for (const [id, card] of next) if (card !== nodes.get(id)) session.unlistedCards.set(card, true);
   appStore.setState({ nodes: next, selectedNodeId: selectionAfter(adopted, selectedNodeId) });
+};
+
+const mergeReport = (card: Card, turn: RemoteTurn): Card => {
+  const merged = mergeRemoteTurn(card, turn);
+  return merged === card || !turn.activities ? merged : { ...merged, agent: agentAtWork(card, turn.activities) };
+};
+
+const agentAtWork = ({ providerId, agent }: Card, activities: NodeAgent["activities"]): NodeAgent => {
+  if (providerId === claudeCodeProviderId) return { type: "claude-code", activities };
+  return { ...(agent?.type === "codex" ? agent : { type: "codex", remote: true }), activities };
 };
 
 /** Parents first, whatever the order of the report: a card takes after its parent. */
