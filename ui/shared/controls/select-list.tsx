@@ -6,7 +6,7 @@ import { afterTwoFrames } from "../frame-delay.ts";
 import { ActionIcon } from "../icons/action-icon.tsx";
 import { onViewportChange, safeAreaInset, visibleArea } from "../viewport.ts";
 import type { SelectOption } from "./select-options.ts";
-import { type ListSurroundings, listWidth, placeList } from "./select-placement.ts";
+import { heightWithCutRow, type ListSurroundings, listWidth, placeList } from "./select-placement.ts";
 
 interface SelectListProps {
   readonly id: string;
@@ -92,7 +92,8 @@ const keepFocus = (event: SyntheticEvent): void => event.preventDefault();
 
 /** Places the list now and whenever its trigger may have moved, until the answered function is called. */
 const keepAtTrigger = (list: HTMLElement, trigger: HTMLElement): (() => void) => {
-  const place = (): void => moveToTrigger(list, trigger);
+  const opensAt = optionsOf(list).findIndex(isActive);
+  const place = (): void => moveToTrigger(list, trigger, opensAt);
   const onScroll = ({ target }: Event): void => {
     if (target !== list) place();
   };
@@ -112,7 +113,11 @@ const keepAtTrigger = (list: HTMLElement, trigger: HTMLElement): (() => void) =>
   };
 };
 
-const moveToTrigger = (list: HTMLElement, trigger: HTMLElement): void => {
+const optionsOf = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[role="option"]')];
+
+const isActive = (option: HTMLElement): boolean => option.dataset.active === "true";
+
+const moveToTrigger = (list: HTMLElement, trigger: HTMLElement, opensAt: number): void => {
   const around: ListSurroundings = {
     trigger: trigger.getBoundingClientRect(),
     view: visibleArea(),
@@ -121,20 +126,26 @@ const moveToTrigger = (list: HTMLElement, trigger: HTMLElement): void => {
     safeBottom: safeAreaInset("bottom"),
   };
   list.style.width = `${listWidth(around)}px`;
-  const { left, top, height } = placeList(around, list.scrollHeight);
-  list.style.left = `${left}px`;
-  list.style.top = `${top}px`;
+  const room = placeList(around, list.scrollHeight);
+  const height =
+    list.scrollHeight > room.height ? heightWithCutRow(room.height, optionsOf(list), opensAt) : room.height;
+  const isAbove = room.top < around.trigger.top;
+  list.style.left = `${room.left}px`;
+  list.style.top = `${isAbove ? room.top + room.height - height : room.top}px`;
   list.style.maxHeight = `${height}px`;
   list.style.visibility = height > 0 ? "" : "hidden";
 };
 
-/** Scrolls the list alone, where `scrollIntoView` would move the page behind a soft keyboard as well. */
+/**
+ * Scrolls so far that half of the next row looks in, and the list alone, where `scrollIntoView` would move the page behind a
+ * soft keyboard as well.
+ */
 const revealActiveOption = (list: HTMLElement): void => {
-  const option = list.querySelector<HTMLElement>('[data-active="true"]');
+  const option = optionsOf(list).find(isActive);
   if (!option) return;
   const before = option.previousElementSibling;
   const head = before instanceof HTMLElement && before.matches(".icon-select-group") ? before : option;
-  const padding = Number.parseFloat(getComputedStyle(list).paddingTop) || 0;
-  const least = option.offsetTop + option.offsetHeight + padding - list.clientHeight;
-  list.scrollTop = Math.max(least, Math.min(list.scrollTop, head.offsetTop - padding));
+  const halfRow = option.offsetHeight / 2;
+  const least = option.offsetTop + option.offsetHeight + halfRow - list.clientHeight;
+  list.scrollTop = Math.max(least, Math.min(list.scrollTop, head.offsetTop - halfRow));
 };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type ListSurroundings, placeList } from "./select-placement.ts";
+import { heightWithCutRow, type ListSurroundings, placeList } from "./select-placement.ts";
 
 const view = { left: 0, top: 0, width: 390, height: 844 };
 const at = (left: number, top: number, more: Partial<ListSurroundings> = {}): ListSurroundings => ({
@@ -38,4 +38,16 @@ test.each([
   ],
 ])("the list opens %s", (_, around, contentHeight, place) => {
   expect(placeList(around, contentHeight)).toMatchObject(place);
+});
+
+const rows = Array.from({ length: 13 }, (_, index) => ({ offsetTop: 30 + 44 * index, offsetHeight: 44 }));
+
+test.each([
+  ["as far as there is room", 270, 0, 228],
+  ["in just that room", 272, 0, 272],
+  ["not at all in less", 20, 0, 20],
+  ["at both ends when it opens further down", 270, 7, 264],
+  ["above when it opens at its end", 270, 12, 242],
+])("half a row shows that the list goes on: %s", (_, room, opensAt, height) => {
+  expect(heightWithCutRow(room, rows, opensAt)).toBe(height);
 });

@@ -19,6 +19,22 @@ const borders = 2;
 export const listWidth = ({ trigger, view }: ListSurroundings): number =>
   Math.min(Math.max(trigger.width, leastWidth), view.width - 2 * margin);
 
+type Row = Pick<HTMLElement, "offsetTop" | "offsetHeight">;
+
+/**
+ * For a list with more rows than room: so high that half of a row looks in where the list goes on, since one that ends
+ * between two rows seems to have no more. `opensAt` is the row that is in sight when it opens.
+ */
+export const heightWithCutRow = (room: number, rows: readonly Row[], opensAt = 0): number => {
+  const middles = rows.map(({ offsetTop, offsetHeight }) => offsetTop + offsetHeight / 2);
+  const fromTop = middles.findLast((middle) => middle <= room) ?? room;
+  const last = rows.at(-1);
+  const end = middles[opensAt + 1] ?? (last ? last.offsetTop + last.offsetHeight : 0);
+  if (end <= fromTop) return fromTop;
+  const start = middles.slice(0, opensAt).find((middle) => end - middle <= room);
+  return start === undefined ? fromTop : end - start;
+};
+
 /** Below the trigger; above it when the list does not fit below and there is more room. Always inside what is seen. */
 export const placeList = (around: ListSurroundings, contentHeight: number): Area => {
   const { trigger, view, windowHeight, safeTop, safeBottom } = around;
