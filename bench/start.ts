@@ -18,8 +18,8 @@ import { launchBrowser } from "../tests/browser.ts";
 
 /**
  * The start of the built app on a processor slowed four times: from opening the page to the installed `api` and to
- * the painted workspace, with 200 canvases and 10,000 cards on the phone, beside the same start with none; and the size
- * of what is loaded until then.
+ * the painted workspace, with 200 canvases and 10,000 cards on the phone, beside the same start with none; the first change
+ * after it beside later ones; and the size of what is loaded until then.
  */
 const canvases = 200;
 const cards = 10_000;
@@ -53,7 +53,7 @@ const fullWorkspace = (): Partial<WorkspaceState> => ({
   ),
 });
 
-/** Somebody's phone, on which they are signed in. Answers its id. */
+/** Somebody's phone, on which they are signed in. Returns its id. */
 const preparePhone = async (phones: string, workspace: Partial<WorkspaceState>): Promise<string> => {
   const id = crypto.randomUUID();
   using databases = openTestDatabases(join(phones, id, "databases"));
@@ -71,6 +71,11 @@ interface Start {
   readonly workspaceMs: number;
   /** The addresses of what the page had fetched by then. */
   readonly loaded: readonly string[];
+}
+
+interface Saves {
+  readonly firstMs: number;
+  readonly laterMs: number;
 }
 
 declare global {
@@ -98,7 +103,24 @@ const noteStart = (shown: string): void => {
   });
 };
 
-const startApp = async (browser: Browser, { url }: PhoneServer, phoneId: string, stored: number): Promise<Start> => {
+/** Runs in the page: moves a card again and again, each time until it is saved. */
+const timeSaves = async (nodeId: string): Promise<Saves> => {
+  const times: number[] = [];
+  for (let x = 0; x < 10; x += 1) {
+    const begun = performance.now();
+    await api.node.updatePosition(nodeId, x, 0);
+    times.push(performance.now() - begun);
+  }
+  const [firstMs = 0, ...later] = times;
+  return { firstMs, laterMs: later.sort((one, other) => one - other)[Math.floor(later.length / 2)] ?? 0 };
+};
+
+const startApp = async (
+  browser: Browser,
+  { url }: PhoneServer,
+  phoneId: string,
+  stored: number,
+): Promise<Start & Partial<Saves>> => {
   const context = await browser.newContext();
   await context.addInitScript((id) => localStorage.setItem("emulated-phone-id", id), phoneId);
   await context.addInitScript(noteStart, stored > 0 ? ".turn-node" : ".composer-shell");
@@ -107,10 +129,11 @@ const startApp = async (browser: Browser, { url }: PhoneServer, phoneId: string,
   await slowdown.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   await page.goto(url);
   const start = await page.evaluate(() => started);
-  const found = await page.evaluate(async () => (await api.node.completionSummary()).length);
+  const found = await page.evaluate(async () => (await api.node.completionSummary()).map(({ id }) => id));
+  const saves = found[0] && (await page.evaluate(timeSaves, found[0]));
   await context.close();
-  if (found !== stored) throw new Error(`The app started with ${found} of ${stored} cards`);
-  return start;
+  if (found.length !== stored) throw new Error(`The app started with ${found.length} of ${stored} cards`);
+  return { ...start, ...saves };
 };
 
 const median = (values: readonly number[]): number =>
@@ -129,7 +152,7 @@ const phone = await startPhone({ port: 0, network, dataFolder: phones, page: { f
 const browser = await launchBrowser();
 
 const ids = { empty: await preparePhone(phones, {}), full: await preparePhone(phones, fullWorkspace()) };
-const starts = { empty: [] as Start[], full: [] as Start[] };
+const starts = { empty: [] as Start[], full: [] as (Start & Partial<Saves>)[] };
 for (let round = 0; round < rounds; round += 1) {
   starts.empty.push(await startApp(browser, phone, ids.empty, 0));
   starts.full.push(await startApp(browser, phone, ids.full, cards));
@@ -145,6 +168,13 @@ for (const [moment, words] of [
       `${(full / empty).toFixed(2)} times the ${empty.toFixed(0)} ms with none`,
   );
 }
+
+const firstSave = median(starts.full.map(({ firstMs = 0 }) => firstMs));
+const laterSave = median(starts.full.map(({ laterMs = 0 }) => laterMs));
+console.log(
+  `the first change is saved after ${firstSave.toFixed(0)} ms, ` +
+    `${(firstSave / laterSave).toFixed(2)} times the ${laterSave.toFixed(0)} ms of a later one`,
+);
 
 // All else that the page fetches is the emulated phone's.
 const paths = starts.full.flatMap(({ loaded }) => loaded.map((address) => new URL(address).pathname));

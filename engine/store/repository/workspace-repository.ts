@@ -68,9 +68,9 @@ export class WorkspaceRepository {
       return { state: repaired, stored: changesKeys ? repaired : loaded };
     });
     // Left by versions that kept keys for the built-in providers. Nothing waits for it.
-    for (const id of [...builtInProviderIds, legacyBuiltInProviderId]) {
-      void attemptAction("清理内置 Provider 的旧 Key", () => vault.deleteAll(id));
-    }
+    void attemptAction("清理内置 Provider 的旧 Key", () =>
+      Promise.all([...builtInProviderIds, legacyBuiltInProviderId].map((id) => vault.deleteAll(id))),
+    );
     return new WorkspaceRepository(state, stored, storage, vault);
   }
 

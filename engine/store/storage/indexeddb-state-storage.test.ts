@@ -69,6 +69,19 @@ test("writes only what changed", async () => {
   ]);
 });
 
+test("writes everything anew when the browser has dropped the database under the open page", async () => {
+  const first = sampleWorkspace();
+  await storage.save(await storage.load(), first);
+  await requestToPromise(indexedDB.deleteDatabase(name));
+  const second = { ...first, nodes: [...first.nodes, sampleCard("third", { createdAt: 12 })], lastMutationAt: 21 };
+  await storage.save(first, second);
+  const put = vi.spyOn(IDBObjectStore.prototype, "put");
+  const third = { ...second, lastMutationAt: 22 };
+  await storage.save(second, third);
+  expect(put).toHaveBeenCalledTimes(1);
+  expect(await (await IndexedDbStateStorage.open(name)).load()).toEqual(third);
+});
+
 test("an older page that opens later finds no one's data, and loses nothing", async () => {
   const first = sampleWorkspace();
   const beforeSignIn = { ...first, boundUserId: null };

@@ -7,10 +7,9 @@ import { emptyWorkspaceState, type WorkspaceState } from "../records/workspace-s
 import type { StateStorage } from "../repository/state-storage.ts";
 import { mergeOlderWork } from "./older-work.ts";
 import { recordChanges } from "./record-changes.ts";
-import { metadataFields, type RecordListName, readState, readStateFields } from "./stored-records.ts";
+import { metadataFields, readState, readStateFields, recordListNames } from "./stored-records.ts";
 
 const storeName = "state";
-const listNames = ["canvases", "nodes", "providers", "memories"] as const satisfies readonly RecordListName[];
 const fieldNames = ["settings", ...metadataFields] as const;
 
 /** Where earlier versions keep the whole workspace, as one value. */
@@ -35,14 +34,17 @@ const olderKey = "current";
  */
 export class IndexedDbStateStorage implements StateStorage {
   readonly #database: ObjectDatabase;
-  /** What the entries hold where that is less than was loaded, until the next save. */
-  #unsettled: { readonly entries: Partial<WorkspaceState>; readonly olderTime: unknown } | null = null;
+  /** What the entries hold where that is less than was loaded or saved last, until the next save. */
+  #unsettled: { readonly entries: Partial<WorkspaceState>; readonly olderTime?: unknown } | null = null;
 
   private constructor(name: string) {
     this.#database = new ObjectDatabase({
       name,
       upgrade: (database) => {
-        if (!database.objectStoreNames.contains(storeName)) database.createObjectStore(storeName);
+        if (database.objectStoreNames.contains(storeName)) return;
+        database.createObjectStore(storeName);
+        // The browser may drop a database under an open page. What the page still knows is then written whole.
+        this.#unsettled = { entries: {} };
       },
       openFailure: failureText(workspaceFailures.databaseClosed),
     });
@@ -77,12 +79,13 @@ export class IndexedDbStateStorage implements StateStorage {
   }
 
   async save(previous: WorkspaceState, next: WorkspaceState): Promise<void> {
-    const unsettled = this.#unsettled;
-    const held: Partial<WorkspaceState> = unsettled ? unsettled.entries : previous;
     await this.#database.transaction(
       storeName,
       "readwrite",
       async (transaction) => {
+        // Only now is it known whether the database is still the same.
+        const unsettled = this.#unsettled;
+        const held: Partial<WorkspaceState> = unsettled ? unsettled.entries : previous;
         const store = transaction.objectStore(storeName);
         if (unsettled || held.boundUserId !== next.boundUserId) {
           await clearOlderPlace(store, next.boundUserId, unsettled?.olderTime);
@@ -112,7 +115,7 @@ const clearOlderPlace = async (store: IDBObjectStore, boundUserId: string | null
 };
 
 const writeChanges = (store: IDBObjectStore, held: Partial<WorkspaceState>, next: WorkspaceState): void => {
-  for (const name of listNames) {
+  for (const name of recordListNames) {
     const { deletedIds, changed } = recordChanges<{ readonly id: string }>(held[name] ?? [], next[name]);
     for (const id of deletedIds) store.delete([name, id]);
     for (const { after } of changed) store.put(after, [name, after.id]);
@@ -125,7 +128,7 @@ const readEntries = async (store: IDBObjectStore): Promise<WorkspaceState | null
   const stored: Record<string, unknown> = {};
   for (const name of fieldNames) stored[name] = await requestToPromise(store.get(["state", name]));
   if (Object.values(stored).every((value) => value === undefined)) return null;
-  for (const name of listNames) {
+  for (const name of recordListNames) {
     // A list as the second part of a key comes after every text.
     const records: unknown[] = await requestToPromise(store.getAll(IDBKeyRange.bound([name], [name, []])));
     stored[name] = records.filter(isPlainObject).sort((one, other) => Number(one.createdAt) - Number(other.createdAt));

@@ -43,6 +43,31 @@ test("writes everything once after a start, and then only what changed", async (
   ]);
 });
 
+test("writes only what changed from the first change on, unless a row could not be read", async () => {
+  const connection = await openTestDatabases().open("mossferry");
+  const restart = async () => {
+    const storage = await SqliteStateStorage.initialize(connection);
+    return { storage, loaded: await storage.load() };
+  };
+  const first = sampleWorkspace();
+  const { storage, loaded } = await restart();
+  await storage.save(loaded, first);
+  const executeSet = vi.spyOn(connection, "executeSet");
+  const change = async (title: string) => {
+    const { storage, loaded } = await restart();
+    const next = { ...loaded, canvases: loaded.canvases.map((canvas) => ({ ...canvas, title })) };
+    await storage.save(loaded, next);
+    expect((await restart()).loaded).toEqual(next);
+    return executeSet.mock.lastCall?.[0].length;
+  };
+  expect(await change("Tides")).toBe(1);
+  await connection.run("UPDATE nodes SET id = '' WHERE id = 'first'", []);
+  expect(await change("Waves")).toBeGreaterThan(6);
+  expect(await connection.query("SELECT id FROM nodes")).toEqual([{ id: "second" }]);
+  await connection.run("DELETE FROM settings", []);
+  expect(await change("Winds")).toBeGreaterThan(6);
+});
+
 test("hands the phone no text that it would cut short", async () => {
   const storage = await SqliteStateStorage.open(await openTestDatabases().open("mossferry"));
   const broken = sampleCard("card", { userMessage: "a\0b", assistantMessage: "\ud83dc 🌊" });

@@ -4,12 +4,13 @@ import type { WorkspaceState } from "../records/workspace-state.ts";
 import type { StateStorage } from "../repository/state-storage.ts";
 import { recordsFromRows, snapshotStatements, stateFieldsFromRows } from "./sqlite-rows.ts";
 import { prepareSchema } from "./sqlite-schema.ts";
+import { recordListNames } from "./stored-records.ts";
 
 /** A workspace in a phone's SQLite database. */
 export class SqliteStateStorage implements StateStorage {
   readonly #connection: SqliteConnection;
-  /** After a start the first save writes every row anew; from then on the tables hold what was saved last. */
-  #rewritten = false;
+  /** Whether the tables hold what was loaded or saved last, and nothing else. Until then a save writes every row anew. */
+  #inStep = false;
 
   private constructor(connection: SqliteConnection) {
     this.#connection = connection;
@@ -38,19 +39,21 @@ export class SqliteStateStorage implements StateStorage {
     const providers = await this.#connection.query("SELECT * FROM providers ORDER BY created_at ASC");
     const [settings] = await this.#connection.query("SELECT value_json FROM settings WHERE id = 1");
     const memories = await this.#connection.query("SELECT * FROM memories ORDER BY updated_at DESC");
-    return {
-      schemaVersion: 5,
+    const lists = {
       canvases: recordsFromRows("canvases", canvases),
       nodes: recordsFromRows("nodes", nodes),
       providers: recordsFromRows("providers", providers),
       memories: recordsFromRows("memories", memories),
-      ...stateFieldsFromRows(settings, await this.#metadataRow()),
     };
+    const rows = { canvases, nodes, providers, memories };
+    // A row that gave no record would stay for ever if only changes were written.
+    this.#inStep = settings !== undefined && recordListNames.every((name) => lists[name].length === rows[name].length);
+    return { schemaVersion: 5, ...lists, ...stateFieldsFromRows(settings, await this.#metadataRow()) };
   }
 
   async save(previous: WorkspaceState, next: WorkspaceState): Promise<void> {
-    await this.#connection.executeSet(snapshotStatements(this.#rewritten ? previous : null, next));
-    this.#rewritten = true;
+    await this.#connection.executeSet(snapshotStatements(this.#inStep ? previous : null, next));
+    this.#inStep = true;
   }
 
   async #metadataRow(): Promise<SqliteRow | undefined> {

@@ -29,6 +29,13 @@ export interface RecordLists {
 
 export type RecordListName = keyof RecordLists;
 
+export const recordListNames = [
+  "canvases",
+  "nodes",
+  "providers",
+  "memories",
+] as const satisfies readonly RecordListName[];
+
 /** All else that a workspace holds. */
 export type StateFields = Omit<WorkspaceState, RecordListName | "schemaVersion">;
 
