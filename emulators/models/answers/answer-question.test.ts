@@ -60,7 +60,7 @@ test.each([
   const [offer, below] = answerAndNote(question);
   expect(below).toContain(note);
   expect(below).toContain("OPENAI_API_KEY");
-  const offered = [...offer.matchAll(/\*\*(.+?)\*\*/g)].map(([, name = ""]) => answerAndNote(name));
+  const offered = [...offer.matchAll(/“(.+?)”/g)].map(([, name = ""]) => answerAndNote(name));
   expect(new Set(offered.map(([answer]) => answer)).size).toBe(8);
   for (const [answer, end] of offered) expect([answer === offer, end]).toEqual([false, below]);
 });
