@@ -178,6 +178,33 @@ test("deletions can be called off in the status stack, and failures stand there 
   await expect.poll(() => rows.count()).toBe(0);
 });
 
+/** Runs in the page. Names the controls that lie under a notice. */
+const coveredControls = (): (string | null)[] =>
+  [...document.querySelectorAll("button, select, input, textarea")].flatMap((control) => {
+    const { left, top, width, height } = control.getBoundingClientRect();
+    const notice = document.elementFromPoint(left + width / 2, top + height / 2)?.closest(".status-stack > div");
+    return notice && !notice.contains(control) ? control.getAttribute("aria-label") : [];
+  });
+
+test("on a phone, a deletion that can still be called off lies over no control", async () => {
+  const { page } = await openWorkspace("android", { screen: "phone" });
+  await card(page, "second").getByRole("button", { name: "Delete this card" }).tap();
+  await button(page, "Undo").last().waitFor();
+  expect(await page.evaluate(coveredControls)).toEqual([]);
+  await card(page, "first").getByText("Tides first").last().tap();
+  await expectOpen(page, "detail");
+  expect(await page.evaluate(coveredControls)).toEqual([]);
+  await button(page, "Close").tap();
+  await expectOpen(page);
+
+  await button(page, "Show canvas list").tap();
+  await expectOpen(page, "list");
+  expect(await page.evaluate(coveredControls)).toEqual([]);
+  await button(page, "Settings (models / API keys)").tap();
+  await expectOpen(page, "settings");
+  expect(await page.evaluate(coveredControls)).toEqual([]);
+});
+
 /** Runs in the page. Notes every look that the page takes on, one line for each. */
 const noteLooks = (): string[] => {
   const looks: string[] = [];

@@ -180,6 +180,16 @@ test("Escape and the back button wait for a save, but not for a test, and close 
   expect([editor(), appStore.getState().settingsOpen]).toEqual([null, true]);
 });
 
+test("the back button closes an explanation before the settings", async () => {
+  const pressBack = () => then(() => dispatchEvent(new CustomEvent("mossferry:platform-back", { detail: {} })));
+  await press(screen.getByRole("button", { name: "About advanced mode" }));
+  screen.getByRole("note");
+  await pressBack();
+  expect([screen.queryByRole("note"), appStore.getState().settingsOpen]).toEqual([null, true]);
+  await pressBack();
+  expect(appStore.getState().settingsOpen).toBe(false);
+});
+
 test("the memory's model follows its provider, and a choice that is gone stays visible", async () => {
   const { id } = await engine.repository.saveProvider({ type: "openai", name: "Mine", models: ["one", "two", "one"] });
   await then(refreshProviders);
