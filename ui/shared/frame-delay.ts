@@ -8,7 +8,7 @@ const pageFrames: FrameSource = {
   cancelFrame: (request) => cancelAnimationFrame(request),
 };
 
-/** Calls back when what is in the page now has been painted. Answers the function that calls it off. */
+/** Calls back when what is in the page now has been painted. Returns the function that calls it off. */
 export const afterTwoFrames = (callback: () => void, frames = pageFrames): (() => void) =>
   afterFrames(2, callback, frames);
 

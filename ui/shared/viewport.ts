@@ -23,8 +23,8 @@ export const safeAreaInset = (edge: "top" | "right" | "bottom" | "left"): number
   return Math.max(0, Number.parseFloat(inset) || 0);
 };
 
-/** Calls back whenever the visible area may have changed, until the answered function is called. */
-export const onViewportChange = (listener: () => void): (() => void) => {
+/** Calls back whenever the visible area may have changed, until the returned function is called. */
+export const subscribeToViewport = (listener: () => void): (() => void) => {
   const listening = new AbortController();
   const { signal } = listening;
   window.addEventListener("resize", listener, { signal });

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect } from "react";
-import { onViewportChange } from "#ui/shared/viewport.ts";
+import { subscribeToViewport } from "#ui/shared/viewport.ts";
 import { watchDragsAround } from "./drag.ts";
 import { controlsOpenEvent } from "./keep-keyboard-open.ts";
 import { avoidKeyboardInPanel } from "./panel-avoidance.ts";
@@ -91,7 +91,7 @@ const followKeyboard = (field: HTMLElement): (() => void) | undefined => {
     onHiding();
     release();
   });
-  const stopWatchingViewport = onViewportChange(onResize);
+  const stopWatchingViewport = subscribeToViewport(onResize);
   const onDrag = (distance: number): void => {
     setByHand(true);
     avoidance.drag(distance);

@@ -1,7 +1,7 @@
 import { type PointerEvent, type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
 import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
-import { type Area, onViewportChange, safeAreaInset, visibleArea } from "#ui/shared/viewport.ts";
+import { type Area, safeAreaInset, subscribeToViewport, visibleArea } from "#ui/shared/viewport.ts";
 import { placePopover } from "./popover-placement.ts";
 import "./help-popover.css";
 
@@ -72,7 +72,7 @@ const Note = ({ id, wrapper, icon, onClose, children }: NoteProps) => {
 
 const borders = 2;
 
-/** Until the answered function is called. */
+/** Until the returned function is called. */
 const keepBeside = (note: HTMLElement, icon: HTMLElement): (() => void) => {
   const place = (): void => {
     const wanted = { width: note.offsetWidth, height: note.scrollHeight + borders };
@@ -80,7 +80,7 @@ const keepBeside = (note: HTMLElement, icon: HTMLElement): (() => void) => {
     Object.assign(note.style, { left: `${left}px`, top: `${top}px`, maxHeight: `${maxHeight}px` });
   };
   place();
-  const stopWatching = onViewportChange(place);
+  const stopWatching = subscribeToViewport(place);
   document.addEventListener("scroll", place, true);
   return () => {
     stopWatching();

@@ -30,7 +30,7 @@ export const useProviderEditor = (first: ProviderForm): ProviderEditing => {
     setStatus((shown) => (shown.text.startsWith("✓") ? silent : shown));
   };
 
-  /** Answers the new status. */
+  /** Returns the new status. */
   const saveAndTest = async (test: boolean): Promise<Status> => {
     const { request, levels } = checkProviderForm(form);
     setWork("saving");

@@ -4,7 +4,7 @@ import { useDismiss } from "../dismiss/use-dismiss.ts";
 import { useOutsidePress } from "../dismiss/use-outside-press.ts";
 import { afterTwoFrames } from "../frame-delay.ts";
 import { ActionIcon } from "../icons/action-icon.tsx";
-import { onViewportChange, safeAreaInset, visibleArea } from "../viewport.ts";
+import { safeAreaInset, subscribeToViewport, visibleArea } from "../viewport.ts";
 import type { SelectOption } from "./select-options.ts";
 import { heightWithCutRow, type ListSurroundings, listWidth, placeList } from "./select-placement.ts";
 
@@ -90,7 +90,7 @@ export const SelectList = (props: SelectListProps) => {
 
 const keepFocus = (event: SyntheticEvent): void => event.preventDefault();
 
-/** Places the list now and whenever its trigger may have moved, until the answered function is called. */
+/** Places the list now and whenever its trigger may have moved, until the returned function is called. */
 const keepAtTrigger = (list: HTMLElement, trigger: HTMLElement): (() => void) => {
   const opensAt = optionsOf(list).findIndex(isActive);
   const place = (): void => moveToTrigger(list, trigger, opensAt);
@@ -98,7 +98,7 @@ const keepAtTrigger = (list: HTMLElement, trigger: HTMLElement): (() => void) =>
     if (target !== list) place();
   };
   let stopWaiting = (): void => undefined;
-  const stopWatching = onViewportChange(() => {
+  const stopWatching = subscribeToViewport(() => {
     place();
     // The trigger may itself give way to the soft keyboard, and do so after this.
     stopWaiting();

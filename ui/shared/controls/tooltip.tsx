@@ -54,7 +54,7 @@ interface BubbleProps {
 const Bubble = ({ id, text, anchorRef, setOpen }: BubbleProps) => {
   const bubbleRef = useRef<HTMLDivElement>(null);
   useOutsidePress([anchorRef, bubbleRef], () => setOpen(false));
-  useEffect(() => onDismissal(() => setOpen(false)), [setOpen]);
+  useEffect(() => subscribeToDismissal(() => setOpen(false)), [setOpen]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another size
   useLayoutEffect(() => {
@@ -70,7 +70,7 @@ const Bubble = ({ id, text, anchorRef, setOpen }: BubbleProps) => {
 };
 
 /** Escape, and whatever may move the anchor away from under the bubble. */
-const onDismissal = (close: () => void): (() => void) => {
+const subscribeToDismissal = (close: () => void): (() => void) => {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   window.addEventListener("keydown", ({ key }) => key === "Escape" && close(), options);

@@ -14,11 +14,11 @@ export const mediumWindowQuery = isIos ? "(max-width: 0px)" : "(min-width: 600px
 export const prefersReducedMotion = (): boolean => matchMedia("(prefers-reduced-motion: reduce)").matches;
 
 export const useMediaQuery = (query: string): boolean => {
-  const { subscribe, matches } = useMemo(() => watchQuery(query), [query]);
+  const { subscribe, matches } = useMemo(() => createQueryStore(query), [query]);
   return useSyncExternalStore(subscribe, matches);
 };
 
-const watchQuery = (query: string) => {
+const createQueryStore = (query: string) => {
   const list = matchMedia(query);
   return {
     matches: () => list.matches,

@@ -90,7 +90,7 @@ export const modelLabelWithoutProvider = (id: string, providerName: string, lang
   return label;
 };
 
-/** Claude Code lists a model once more under each alias. Answers one entry for each, under its full id and a short name. */
+/** Claude Code lists a model once more under each alias. Returns one entry for each, under its full id and a short name. */
 export const mergeClaudeModelAliases = (entries: readonly ClaudeModelEntry[] = []): readonly ClaudeModelEntry[] => {
   const fullIds = new Map(
     entries

@@ -10,7 +10,7 @@ import { useAccountActions } from "./use-account-actions.ts";
 import { useDeviceAccounts } from "./use-device-accounts.ts";
 import { useSyncStatus } from "./use-sync-status.ts";
 import "./account-menu.css";
-import "./held-back.css";
+import "#ui/shared/controls/delayed-placeholder.css";
 
 const refreshDelayMs = 1_500;
 
@@ -63,7 +63,7 @@ export const AccountMenu = ({ visible }: AccountMenuProps) => {
       <div className="account-anchor">
         <button
           type="button"
-          className={reading ? "account-button held-back" : "account-button"}
+          className={reading ? "account-button delayed-placeholder" : "account-button"}
           ref={button}
           aria-haspopup="dialog"
           aria-expanded={open}

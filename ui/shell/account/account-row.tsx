@@ -56,7 +56,7 @@ export const AccountRow = ({ account, disabled, showsActions, onShowActions, onC
 
 const holdMs = 500;
 
-/** Answers the handler for the start of a press. A finger or a pen that then rests has made a long one. */
+/** Returns the handler for the start of a press. A finger or a pen that then rests has made a long one. */
 const useLongPress = (onLongPress: () => void): ((event: PointerEvent) => void) => {
   const [start, setStart] = useState<{ readonly x: number; readonly y: number } | null>(null);
   const onHeld = useEffectEvent(onLongPress);

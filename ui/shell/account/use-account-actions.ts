@@ -61,7 +61,7 @@ export const useAccountActions = (loginPending: boolean, refresh: () => Promise<
   };
 };
 
-/** Runs work that answers with its message, unless some is running already. */
+/** Runs work that returns its message, unless some is running already. */
 const useOneAtATime = (refresh: () => Promise<unknown>) => {
   const [busy, setBusy] = useState<AccountAction | null>(null);
   const [message, setMessage] = useState<string | null>(null);

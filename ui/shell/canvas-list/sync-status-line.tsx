@@ -2,9 +2,9 @@ import { useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { AttachmentIssue } from "#engine/shared/event-hub.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { useDelayedFlag } from "#ui/shared/use-delayed-flag.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
-import { useLasting } from "../account/use-lasting.ts";
 import { useSyncStatus } from "../account/use-sync-status.ts";
 import { openCard } from "../cards/open-card.ts";
 import { syncDetails, syncLabel } from "./sync-texts.ts";
@@ -19,11 +19,11 @@ export const SyncStatusLine = ({ onOpenCard }: SyncStatusLineProps) => {
   const { t } = useLanguage();
   const status = useSyncStatus();
   const details = status && syncDetails(status);
-  const syncLasts = useLasting(status?.syncing === true);
+  const showsSyncing = useDelayedFlag(status?.syncing === true);
 
   if (!details) {
     // The cloud is asked every few seconds, and mostly has nothing new.
-    const shown = status?.lastSyncAt ? { ...status, syncing: syncLasts } : status;
+    const shown = status?.lastSyncAt ? { ...status, syncing: showsSyncing } : status;
     return (
       <p className="sync-line">
         <ActionIcon kind="cloud" />

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
-import { onViewportChange, visibleHeight } from "#ui/shared/viewport.ts";
+import { subscribeToViewport, visibleHeight } from "#ui/shared/viewport.ts";
 
-/** Answers the reference for an element that the soft keyboard may cover, but must not squeeze. */
+/** Returns the reference for an element that the soft keyboard may cover, but must not squeeze. */
 export const useSidebarKeyboardHeight = (): RefObject<HTMLElement | null> => {
   const element = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
@@ -38,7 +38,7 @@ const keepHeight = (element: HTMLElement): (() => void) => {
 
   const observer = new ResizeObserver(check);
   observer.observe(element);
-  const stopViewport = onViewportChange(check);
+  const stopViewport = subscribeToViewport(check);
   document.addEventListener("focusin", check);
   document.addEventListener("focusout", checkSoon);
   return () => {

@@ -56,7 +56,7 @@ const storedWidth = (): number | null => {
   return Number.isFinite(width) && width >= leastWidth ? width : null;
 };
 
-/** A mouse drags at once; a finger must rest first, since it may only be passing. Answers the function that ends it. */
+/** A mouse drags at once; a finger must rest first, since it may only be passing. Returns the function that ends it. */
 const followDrag = (
   strip: HTMLElement,
   { pointerId, pointerType, clientX: pressX, clientY: pressY }: PressEvent,

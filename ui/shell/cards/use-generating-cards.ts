@@ -7,7 +7,7 @@ import { GeneratingCanvasTracker, type GeneratingCard } from "./generating-cards
 /** The cards of all canvases whose answer is still coming, newest first. The list holds while their texts grow. */
 export const useGeneratingCards = (): readonly GeneratingCard[] => {
   const [cards, setCards] = useState<readonly GeneratingCard[]>([]);
-  useLayoutEffect(() => watchGeneratingCards(setCards), []);
+  useLayoutEffect(() => subscribeToGeneratingCards(setCards), []);
   return cards;
 };
 
@@ -16,7 +16,7 @@ export const useGeneratingCanvasIds = (): ReadonlySet<string> => {
   return useMemo(() => new Set(cards.map(({ canvasId }) => canvasId)), [cards]);
 };
 
-const watchGeneratingCards = (onChange: (cards: readonly GeneratingCard[]) => void): (() => void) => {
+const subscribeToGeneratingCards = (onChange: (cards: readonly GeneratingCard[]) => void): (() => void) => {
   let tracker = new GeneratingCanvasTracker();
   let published: readonly GeneratingCard[] = [];
 

@@ -2,7 +2,7 @@ import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";
 
 /**
  * Lifts the detail panel out of the layout, so that the canvas has its room at once, and slides it out of the window.
- * Answers the function that puts it back, or null when there is nothing to play; then `onGone` is never called.
+ * Returns the function that puts it back, or null when there is nothing to play; then `onGone` is never called.
  */
 export const slideDetailOut = (onGone: () => void): (() => void) | null => {
   const panel = document.querySelector(".node-detail-header")?.closest("aside");

@@ -27,11 +27,11 @@ export const useSidebarSwipe = (
 ): void => {
   const current = useEffectEvent((): ListState => ({ open, drawer }));
   const settle = useEffectEvent(setOpen);
-  useEffect(() => (enabled ? installSidebarSwipe(current, settle) : undefined), [enabled]);
+  useEffect(() => (enabled ? subscribeToSidebarSwipes(current, settle) : undefined), [enabled]);
 };
 
 /** It listens on the window and first, so that the list's own swipe never sees the same finger. */
-const installSidebarSwipe = (current: () => ListState, setOpen: (open: boolean) => void): (() => void) => {
+const subscribeToSidebarSwipes = (current: () => ListState, setOpen: (open: boolean) => void): (() => void) => {
   let swipe: Swipe | null = null;
   let swiped = false;
   /** Set while the list slides. */
@@ -99,7 +99,7 @@ const beginSwipe = ({ target, pointerId, clientX, clientY }: PointerEvent, list:
   return begins ? { ...list, sidebar, pointerId, x: clientX, y: clientY } : null;
 };
 
-/** The list does not hang on the finger: from where the swipe was recognised it goes by itself. Answers how to end it. */
+/** The list does not hang on the finger: from where the swipe was recognised it goes by itself. Returns how to end it. */
 const slideRestOfWay = ({ sidebar, open, drawer }: Swipe, travelled: number, onArrived: () => void): (() => void) => {
   const width = sidebar.offsetWidth;
   const progress = Math.min(travelled, width);

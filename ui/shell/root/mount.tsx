@@ -3,7 +3,7 @@ import { createRoot } from "react-dom/client";
 import { pickText } from "#engine/language/language-store.ts";
 import { requireValue } from "#engine/shared/async.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
-import { handOverWait, WaitingScreen } from "../screens/waiting-screen.tsx";
+import { carryOverAnimations, WaitingScreen } from "../screens/waiting-screen.tsx";
 import { WorkspaceShell } from "../workspace/workspace-shell.tsx";
 import { clearForAccountSwitch } from "./clear-account.ts";
 import { WorkspaceErrorBoundary } from "./workspace-error-boundary.tsx";
@@ -31,7 +31,7 @@ export const mountInterface = (): void => {
     );
   };
 
-  handOverWait(container);
+  carryOverAnimations(container);
   document.body.toggleAttribute("data-mounted", true);
   renderApp();
   onWindowEvent("mossferry:workspace-changing", () => {

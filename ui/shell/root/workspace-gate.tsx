@@ -27,11 +27,11 @@ export const WorkspaceGate = ({ children }: { readonly children: ReactNode }) =>
   const refresh = useCallback(async () => await poller.current?.refresh(), []);
 
   useEffect(() => {
-    const watch = watchAccess(setAccess);
-    poller.current = watch;
+    const accessPoller = startAccessPoller(setAccess);
+    poller.current = accessPoller;
     const stopListening = api.events.onAuthResult(({ ok, message }) => setAuthMessage(ok ? null : message));
     return () => {
-      watch.dispose();
+      accessPoller.dispose();
       stopListening();
     };
   }, []);
@@ -47,7 +47,7 @@ export const WorkspaceGate = ({ children }: { readonly children: ReactNode }) =>
 };
 
 /** Asks at once, and again whenever the answer may be another. Only changes are shown. */
-const watchAccess = (show: (access: Access) => void): AuthStatusPoller => {
+const startAccessPoller = (show: (access: Access) => void): AuthStatusPoller => {
   let shown = unknownAccess;
   const poller = createAuthStatusPoller(
     () => api.auth.status(),

@@ -8,7 +8,7 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AppLogo } from "#ui/shared/icons/app-logo.tsx";
 import { AccountAvatar } from "../account/account-avatar.tsx";
 import { type AccountActions, useAccountActions } from "../account/use-account-actions.ts";
-import "../account/held-back.css";
+import "#ui/shared/controls/delayed-placeholder.css";
 import "./sign-in-card.css";
 
 export interface SignInCardProps {
@@ -31,7 +31,7 @@ export const SignInCard = ({ status, error, authMessage, onRefresh }: SignInCard
   const feedback = error || actions.message || authMessage;
 
   return (
-    <main className={savedAccounts ? "sign-in-card" : "sign-in-card held-back"}>
+    <main className={savedAccounts ? "sign-in-card" : "sign-in-card delayed-placeholder"}>
       <div className="sign-in-welcome">
         <AppLogo />
         <h1>{t("下一个想法，从这里开始", "Your next idea starts here")}</h1>

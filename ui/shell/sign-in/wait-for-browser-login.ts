@@ -22,16 +22,16 @@ export const waitForBrowserLogin = (loginPending: boolean): BrowserLoginWait => 
     else if (sawPending.current) setWaiting(false);
   }, [waiting, loginPending]);
 
-  useEffect(() => (waiting ? watchForEnd(() => setWaiting(false)) : undefined), [waiting]);
+  useEffect(() => (waiting ? subscribeToLoginEnd(() => setWaiting(false)) : undefined), [waiting]);
 
   return { waiting, start: () => setWaiting(true), finish: () => setWaiting(false) };
 };
 
 /** The wait is over when the sign-in has a result, when the user is back without one, or when it has expired. */
-const watchForEnd = (end: () => void): (() => void) => {
+const subscribeToLoginEnd = (end: () => void): (() => void) => {
   let watching = true;
   const stopResults = api.events.onAuthResult(end);
-  const stopReturns = onReturnToApp(async () => {
+  const stopReturns = subscribeToAppReturn(async () => {
     // The engine answers only after it has dealt with the link, if one came.
     await api.auth.status().catch(() => undefined);
     if (watching) end();
@@ -46,7 +46,7 @@ const watchForEnd = (end: () => void): (() => void) => {
 };
 
 /** Phones differ in which of the three signs they give, and most give several. */
-const onReturnToApp = (listener: () => void): (() => void) => {
+const subscribeToAppReturn = (listener: () => void): (() => void) => {
   let wasAway = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const follow = (inFront: boolean): void => {

@@ -13,9 +13,9 @@ const tapSlop = 8;
 
 /**
  * Fits the picture into its stage and lets fingers, mouse and wheel zoom and pan it. `onTap` hears of a click that ended
- * no such gesture. Answers the function that stops it all.
+ * no such gesture. Returns the function that stops it all.
  */
-export const followImageGestures = (stage: HTMLElement, picture: HTMLImageElement, onTap: () => void): (() => void) => {
+export const enableZoomAndPan = (stage: HTMLElement, picture: HTMLImageElement, onTap: () => void): (() => void) => {
   let fitted: FittedImage | null = null;
   let transform = restingTransform;
   const pointers = new Map<number, Point>();

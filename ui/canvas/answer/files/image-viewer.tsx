@@ -1,7 +1,7 @@
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { Modal } from "#ui/shared/dialog/modal.tsx";
-import { followImageGestures } from "./image-gestures.ts";
+import { enableZoomAndPan } from "./image-gestures.ts";
 import "./image-viewer.css";
 
 interface ImageViewerProps {
@@ -18,7 +18,7 @@ export const ImageViewer = ({ src, alt, onClose }: ImageViewerProps) => {
 
   useLayoutEffect(() => {
     const stage = picture.current?.parentElement;
-    return stage && picture.current ? followImageGestures(stage, picture.current, () => close()) : undefined;
+    return stage && picture.current ? enableZoomAndPan(stage, picture.current, () => close()) : undefined;
   }, []);
 
   return (

@@ -7,7 +7,7 @@ import { type PressSource, pressSource, usePress } from "#ui/shared/gestures/use
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AttachIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { spaceAboveAnchor } from "#ui/shared/layout/device-layout.ts";
-import { onViewportChange, visibleArea } from "#ui/shared/viewport.ts";
+import { subscribeToViewport, visibleArea } from "#ui/shared/viewport.ts";
 import { importArxivPaper, pickAttachments } from "../../draft/add-attachments.ts";
 import type { AttachmentRules } from "../../draft/attachment-rules.ts";
 import { useIsBusy } from "../../draft/draft-store.ts";
@@ -153,7 +153,7 @@ const keepAbove = (button: HTMLElement, menu: HTMLElement): (() => void) => {
   sizes.observe(shell);
   const pin = new MutationObserver(placeSoon);
   pin.observe(shell, { attributes: true });
-  const stopWatchingViewport = onViewportChange(placeSoon);
+  const stopWatchingViewport = subscribeToViewport(placeSoon);
   window.addEventListener("scroll", placeSoon, true);
   return () => {
     cancelAnimationFrame(frame);

@@ -2,7 +2,7 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
-import { installScriptedEngine, meisBudget, pass } from "../testing/scripted-engine.ts";
+import { installScriptedEngine, pass, sampleBudget } from "../testing/scripted-engine.ts";
 import { AllowancePanel } from "./allowance-panel.tsx";
 
 let engine: ReturnType<typeof installScriptedEngine>;
@@ -26,7 +26,7 @@ test.each<[Partial<UsageBudget>, readonly string[], readonly string[]]>([
   [{ usedMicro: 2_500_000, unlimited: true }, ["Used $2.50", "Unlimited"], []],
   [{ userId: "lin" }, ["Usage unavailable. Refresh to retry."], []],
 ])("%j of one dollar", async (budget, texts, bar) => {
-  engine.auth.budget.mockResolvedValue({ ...meisBudget, ...budget });
+  engine.auth.budget.mockResolvedValue({ ...sampleBudget, ...budget });
   render(<AllowancePanel userId="mei" />);
   await pass();
   expect(shown()).toEqual(texts);

@@ -2,9 +2,9 @@ import { memo, useEffect, useState } from "react";
 import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
-import { useLasting } from "../use-lasting.ts";
+import { useDelayedFlag } from "#ui/shared/use-delayed-flag.ts";
 import { formatDollars, formatPercent, usagePercentages, usageTone } from "./allowance-figures.ts";
-import { type Allowance, watchAllowance } from "./watch-allowance.ts";
+import { type Allowance, subscribeToAllowance } from "./subscribe-to-allowance.ts";
 import "./allowance-panel.css";
 
 /** What the account has spent on the built-in models, and what it has left. */
@@ -12,10 +12,10 @@ export const AllowancePanel = memo(({ userId }: { readonly userId: string }) => 
   const { t } = useLanguage();
   const [allowance, onAllowance] = useState<Allowance>("unread");
   const [loading, onLoading] = useState(true);
-  const loadingLasts = useLasting(loading);
+  const showsLoading = useDelayedFlag(loading);
   const [refreshes, setRefreshes] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh starts the watch over
-  useEffect(() => watchAllowance(userId, { onAllowance, onLoading }), [userId, refreshes]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh subscribes anew
+  useEffect(() => subscribeToAllowance(userId, { onAllowance, onLoading }), [userId, refreshes]);
 
   const title = t("内置模型额度", "Built-in model allowance");
   const refreshLabel = t("刷新额度", "Refresh allowance");
@@ -28,7 +28,7 @@ export const AllowancePanel = memo(({ userId }: { readonly userId: string }) => 
           className="icon-button"
           aria-label={refreshLabel}
           title={refreshLabel}
-          disabled={loading && (allowance === "unread" || loadingLasts)}
+          disabled={loading && (allowance === "unread" || showsLoading)}
           onClick={() => {
             onAllowance("unread");
             setRefreshes(refreshes + 1);

@@ -27,7 +27,13 @@ export const idleSync: SyncStatus = {
   pendingReason: null,
 };
 
-export const meisBudget = { userId: "mei", limitMicro: 1_000_000, usedMicro: 0, reservedMicro: 0, adjustmentMicro: 0 };
+export const sampleBudget = {
+  userId: "mei",
+  limitMicro: 1_000_000,
+  usedMicro: 0,
+  reservedMicro: 0,
+  adjustmentMicro: 0,
+};
 
 /** Lets the time pass, and all that was waiting for it render. */
 export const pass = (milliseconds = 0) => act(() => vi.advanceTimersByTimeAsync(milliseconds));
@@ -41,7 +47,7 @@ export const installScriptedEngine = () => {
       { userId: "mei", email: "mei@example.com", active: true },
       { userId: "lin", email: null, active: false },
     ]),
-    budget: vi.fn<AuthApi["budget"]>(async () => meisBudget),
+    budget: vi.fn<AuthApi["budget"]>(async () => sampleBudget),
     startBrowserLogin: vi.fn<AuthApi["startBrowserLogin"]>(async () => ({ ok: true, message: "Page opened" })),
     switchAccount: vi.fn<AuthApi["switchAccount"]>(async () => undefined),
     forgetAccount: vi.fn<AuthApi["forgetAccount"]>(async () => undefined),

@@ -13,9 +13,9 @@ const reloadEveryMs = 30_000;
 
 /**
  * Reads the allowance now and whenever it may have changed, one request at a time and none while the app is hidden.
- * After the answered function is called, the listener hears nothing more.
+ * After the returned function is called, the listener hears nothing more.
  */
-export const watchAllowance = (userId: string, { onLoading, onAllowance }: AllowanceListener): (() => void) => {
+export const subscribeToAllowance = (userId: string, { onLoading, onAllowance }: AllowanceListener): (() => void) => {
   const watching = new AbortController();
   const { signal } = watching;
   let loading = false;
