@@ -1,5 +1,6 @@
 import { useCallback, useSyncExternalStore } from "react";
 import { createStore, useStore } from "zustand";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import {
   type AppDialogAnswer,
   type AppDialogRequest,
@@ -24,7 +25,7 @@ export const useCard = (nodeId: string | null): Card | undefined => {
 
 const cardListeners = new Map<string | null, Set<() => void>>();
 
-const subscribeToCard = (nodeId: string | null, onChange: () => void): (() => void) => {
+const subscribeToCard = (nodeId: string | null, onChange: () => void): Unsubscribe => {
   const listeners = cardListeners.get(nodeId) ?? new Set();
   cardListeners.set(nodeId, listeners.add(onChange));
   const unsubscribe = appStore.subscribe((state, previous) => state.nodes !== previous.nodes && onChange());

@@ -1,5 +1,6 @@
 import type { NodeChange } from "@xyflow/react";
 import { createStore, type StoreApi } from "zustand";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
@@ -75,7 +76,7 @@ export class Board {
   }
 
   /** Shows the app's cards until the returned function is called. */
-  subscribe(): () => void {
+  subscribe(): Unsubscribe {
     this.#readCards();
     const unsubscribe = appStore.subscribe((state, before) => {
       if (state.currentCanvasId === this.canvasId && concernsBoard(state, before)) this.#readCards();

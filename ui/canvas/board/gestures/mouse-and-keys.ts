@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { Board } from "../board.ts";
 import { revealCard } from "../view/reveal.ts";
 import { cardAround, isGround, liesOnCanvas, pointedCard } from "./board-targets.ts";
@@ -9,7 +10,7 @@ export const subscribeToMouseAndKeys = (
   board: Board,
   openCard: (nodeId: string) => void,
   takesWheel: boolean,
-): (() => void) => {
+): Unsubscribe => {
   const stopView = (): void => board.camera.stop();
 
   /** A tile under the mouse becomes its card, which can be clicked and dragged. */

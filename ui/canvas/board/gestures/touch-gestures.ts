@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { liesIn } from "#ui/shared/event-targets.ts";
 import type { Board } from "../board.ts";
 import { cardAround, liesOnCanvas, pointedCard, takeOver } from "./board-targets.ts";
@@ -6,7 +7,11 @@ import { ghostClickMs, swallowGhostClick } from "./ghost-click.ts";
 import { Pinch } from "./pinch.ts";
 
 /** Hands each finger on the board to its gesture, until the returned function is called. */
-export const subscribeToTouches = (element: HTMLElement, board: Board, openCard: (nodeId: string) => void) => {
+export const subscribeToTouches = (
+  element: HTMLElement,
+  board: Board,
+  openCard: (nodeId: string) => void,
+): Unsubscribe => {
   const pinch = new Pinch(element, board.camera);
   /** Of the first finger or the pen, for as long as it is alone on the board. Null beside the cards and on their controls. */
   let press: CardPress | null = null;
@@ -81,7 +86,7 @@ export const subscribeToTouches = (element: HTMLElement, board: Board, openCard:
   element.addEventListener("click", ignoreLateClick, options);
   // What the phone does on a long press would end the drag.
   element.addEventListener("contextmenu", (event) => press && event.preventDefault(), options);
-  return (): void => {
+  return () => {
     listening.abort();
     press?.cancel();
   };

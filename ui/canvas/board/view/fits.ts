@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNodes, boundsOf } from "../cards/board-nodes.ts";
@@ -22,7 +23,7 @@ export const anyCardVisible = (nodes: BoardNodes, area: Rect): boolean =>
   [...nodes.values()].some(({ rect }) => rectsOverlap(rect, area));
 
 /** Gives a canvas that is seen for the first time its view: all cards, as soon as they are measured. */
-export const fitOnFirstShow = (board: Board): (() => void) =>
+export const fitOnFirstShow = (board: Board): Unsubscribe =>
   inFrameWhen(
     board,
     (state) => !state.viewport && isLaidOut(state),
@@ -33,7 +34,7 @@ export const fitOnFirstShow = (board: Board): (() => void) =>
   );
 
 /** Looks once for each size of the board whether any card is left to see, as after turning the phone. */
-export const keepCardsInSight = (board: Board): (() => void) => {
+export const keepCardsInSight = (board: Board): Unsubscribe => {
   let checkedSize: BoardState["size"] = null;
   return inFrameWhen(
     board,
@@ -49,7 +50,7 @@ export const keepCardsInSight = (board: Board): (() => void) => {
 };
 
 /** Brings into view the card that the store asks for. The request waits until that card is on the board. */
-export const serveFocusRequests = (board: Board): (() => void) =>
+export const serveFocusRequests = (board: Board): Unsubscribe =>
   inFrameWhen(
     board,
     (state) => state.requestedId !== null && state.nodes.has(state.requestedId) && !!state.viewport && isLaidOut(state),
@@ -68,7 +69,7 @@ const inFrameWhen = (
   { store }: Board,
   isDue: (state: BoardState) => boolean,
   act: (state: BoardState) => void,
-): (() => void) => {
+): Unsubscribe => {
   let frame: number | null = null;
   const check = (): void => {
     if (frame !== null || !isDue(store.getState())) return;

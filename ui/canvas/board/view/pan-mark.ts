@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { Board } from "../board.ts";
 
 const restMs = 200;
@@ -6,7 +7,7 @@ const restMs = 200;
  * Marks the board while its view moves at a steady zoom. The styles then let the cards slide as one picture; a zoom,
  * and a view at rest, must be painted anew to be sharp.
  */
-export const markPans = (element: HTMLElement, { store }: Board): (() => void) => {
+export const markPans = (element: HTMLElement, { store }: Board): Unsubscribe => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const mark = (isPanning: boolean): void => {
     clearTimeout(timer);

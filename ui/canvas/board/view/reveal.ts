@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { Size } from "#engine/store/records/workspace-state.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNode, tallestOrdinaryCard } from "../cards/board-nodes.ts";
@@ -23,7 +24,7 @@ export const revealCard = ({ store, camera }: Board, nodeId: string): void => {
  * Follows what is taken out of sight by something other than a move of the view, until the returned function is called.
  * `typedInId` names the card that the soft keyboard is open for.
  */
-export const revealLostCards = (board: Board, typedInId: () => string | null): (() => void) =>
+export const revealLostCards = (board: Board, typedInId: () => string | null): Unsubscribe =>
   board.store.subscribe((state, before) => {
     if (board.isHoldingCard) return;
     const lost =

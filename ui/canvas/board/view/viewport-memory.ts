@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import type { Board } from "../board.ts";
@@ -20,7 +21,7 @@ export const storeViewport = (canvasId: string, viewport: Viewport): void =>
   pageStorage.setItem(keyOf(canvasId), JSON.stringify(viewport));
 
 /** Stores the board's view whenever it comes to rest, and at once when the page or the board goes away. */
-export const rememberViewport = ({ canvasId, store }: Board): (() => void) => {
+export const rememberViewport = ({ canvasId, store }: Board): Unsubscribe => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const storeNow = (): void => {
     clearTimeout(timer);

@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isTextSelected, liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 import type { Direction, ReadingPosition } from "./reading-position.ts";
 
@@ -25,7 +26,7 @@ export const trackDetailUserScroll = (
   scroller: HTMLElement,
   position: ReadingPosition,
   reader: ReaderActions,
-): (() => void) => {
+): Unsubscribe => {
   const onWheel = (event: WheelEvent): void => {
     position.release();
     if (event.ctrlKey) event.preventDefault();

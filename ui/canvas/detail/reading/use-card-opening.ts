@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { shouldFollowSentNode } from "#ui/store/card-choice.ts";
@@ -55,7 +56,7 @@ const createOpenings = () => {
 
   return {
     openings,
-    subscribeToSelection: (): (() => void) => {
+    subscribeToSelection: (): Unsubscribe => {
       update();
       return appStore.subscribe(update);
     },

@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { elementAt, liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 
 const blockSelector = ".markdown-body, .select-text";
@@ -9,7 +10,7 @@ type Point = readonly [node: Node, offset: number];
  * Keeps a selection inside the question or answer in which it began, until the returned function is called. A phone's
  * handles otherwise leap over the whole panel at the first gap between two texts.
  */
-export const clampSelectionToBlock = (scroller: HTMLElement): (() => void) => {
+export const clampSelectionToBlock = (scroller: HTMLElement): Unsubscribe => {
   let remembered: Element | null = null;
 
   const blockAround = (node: Node | null): Element | null => {

@@ -1,4 +1,5 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 import { visibleHeight } from "#ui/shared/viewport.ts";
 
@@ -33,7 +34,7 @@ const subscribeToKeyboard = (
   element: HTMLElement,
   parent: HTMLElement,
   pin: (top: number | null) => void,
-): (() => void) => {
+): Unsubscribe => {
   const measure = (): Measurement => ({
     height: visibleHeight(),
     width: window.innerWidth,
