@@ -67,5 +67,7 @@ const stopUnconfirmed = async (
   if (!nodeId) throw failure;
   const { canvasId, engine } = pending.command;
   remember(state, { id: nodeId, canvasId, providerId: providerOf(engine) });
-  return { ...(await cancel(state, nodeId)), nodeId, deliveryCancelled: false };
+  const stopped = await cancel(state, nodeId);
+  state.pending.drop(pending);
+  return { ...stopped, nodeId, deliveryCancelled: false };
 };

@@ -60,6 +60,19 @@ describe("a command whose end was not seen", () => {
     expect(await world.until(scene.phone.controller.cancel(nodeId))).toEqual({ status: "cancelled" });
   });
 
+  test("is known to have run although its computer restarted before it could say so", async () => {
+    const { computer } = scene;
+    Object.assign(computer, { isFrozen: true, isSilent: true });
+    world.network.faults.add({ match: enqueue, drop: "after", times: 3 });
+    await expect(scene.send("Fix the bug")).rejects.toThrow("Remote delivery unconfirmed");
+    computer.isFrozen = false;
+    await world.pass(1_000);
+    computer.restart();
+    await world.pass(1_000);
+    await scene.send("Fix the bug");
+    expect(scene.ranTexts).toEqual(["Fix the bug"]);
+  });
+
   test("is not called sent, and can be taken back", async () => {
     scene.computer.isFrozen = true;
     const message = scene.message("Fix the bug");

@@ -21,7 +21,9 @@ const carry = async (state: ControllerState, message: AgentMessage, delivery: De
   const over = new AbortController();
   void limitPreparation(state, message, delivery, over.signal).catch(() => undefined);
   try {
-    return await untilAborted(sendUnlessCancelled(state, message, delivery), delivery.signal);
+    const sent = await untilAborted(sendUnlessCancelled(state, message, delivery), delivery.signal);
+    if (delivery.command) state.pending.drop(delivery.command);
+    return sent;
   } catch (error) {
     if (error === takenBack) return { nodeId: delivery.id, cancelled: true };
     throw error;

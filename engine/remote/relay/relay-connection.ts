@@ -1,5 +1,5 @@
 import type { BackendClient, BackendQuery, BackendResult } from "#engine/backend/http/backend-client.ts";
-import { joinSignals, requireValue, type Wait, wait, withTimeout } from "#engine/shared/async.ts";
+import { anySignal, requireValue, type Wait, wait, withTimeout } from "#engine/shared/async.ts";
 import {
   accountChanged,
   isInterruption,
@@ -56,7 +56,7 @@ export class RelayConnection {
   ): Promise<BackendResult<Data>> {
     const userId = requireValue(await this.userId(), "Sign in to Mossferry");
     const client = this.clientOf(userId);
-    const attempt = (limit: AbortSignal) => query(client).abortSignal(joinSignals(limit, signal));
+    const attempt = (limit: AbortSignal) => query(client).abortSignal(anySignal(limit, signal));
     const pauses = retry ? [...retryAfterMs] : [];
     for (;;) {
       await this.requireUser(userId);

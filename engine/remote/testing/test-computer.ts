@@ -33,6 +33,8 @@ export class TestComputer {
   respond: (command: RemoteCommand) => RemoteCommandResult | undefined = () => undefined;
 
   readonly #relay: ComputerRelay;
+  /** The ends that it has not reported. */
+  readonly #unreported: (() => Promise<void>)[] = [];
   readonly #receipts: DeliveryReceipt[] = [];
   #work: Promise<void> | null = null;
   readonly #timer: ReturnType<typeof setInterval>;
@@ -45,6 +47,11 @@ export class TestComputer {
 
   stop(): void {
     clearInterval(this.#timer);
+  }
+
+  /** Tells the relay what it has kept to itself. */
+  async report(): Promise<void> {
+    for (const finish of this.#unreported.splice(0)) await finish();
   }
 
   /** The app there starts anew. Its turns have ended with it. */
@@ -90,7 +97,8 @@ export class TestComputer {
         failure = String(error instanceof Error ? error.message : error);
       }
       await this.#tell();
-      if (!this.isSilent) await this.#relay.finish(payload.id, epoch, outcome, failure);
+      this.#unreported.push(() => this.#relay.finish(payload.id, epoch, outcome, failure));
+      if (!this.isSilent) await this.report();
     }
   }
 

@@ -5,7 +5,7 @@ import { accountChanged, RemoteAgentConnectionError, RemoteCommandRefusedError }
 import type { ControllerState } from "../controller-state.ts";
 import type { DeliveryRecord } from "./delivery-records.ts";
 import type { PendingCommand } from "./pending-commands.ts";
-import { watchOwner, watchSnapshots } from "./snapshot-watch.ts";
+import { correctExpired, watchOwner, watchSnapshots } from "./snapshot-watch.ts";
 import { withdrawDelivery } from "./withdraw-delivery.ts";
 
 export interface DeliveryOptions {
@@ -61,14 +61,16 @@ export const followCommand = async (
   try {
     const row = await state.pending.follow(pending, () =>
       Promise.race([
-        followRow(state, run),
+        followRow(state, run).then((last) => correctExpired(state, pending, last)),
         watchSnapshots(state, pending, over.signal),
         watchOwner(state, pending, over.signal),
         failAtDeadline(state, run),
       ]),
     );
     await state.user.requireSame(owner, accountChanged);
-    state.pending.drop(pending);
+    // A message is forgotten only when its sender has been told of its card.
+    if (options.delivery && row.state === "succeeded") state.pending.markRun(pending);
+    else state.pending.drop(pending);
     state.devices.clear();
     return row;
   } catch (error) {

@@ -5,6 +5,7 @@ import { accountChanged } from "../../relay/relay-errors.ts";
 import type { ControllerState } from "../controller-state.ts";
 import { type DeliveryOptions, deliver } from "./deliver-command.ts";
 import type { CommandInput, PendingCommand } from "./pending-commands.ts";
+import { correctExpired } from "./snapshot-watch.ts";
 
 /**
  * Does what the user asked for, once. Asked again for the same before it is known what came of the first time, it sends
@@ -37,7 +38,7 @@ const findEarlier = async (state: ControllerState, input: CommandInput): Promise
   if (!earlier || state.pending.isFollowed(earlier)) return earlier;
   // If the relay does not say now, it will when the command is sent again.
   const row = await state.relay.command(earlier.command.id).catch(() => null);
-  if (!row || isOpen(row) || row.state === "succeeded") return earlier;
+  if (!row || isOpen(row) || (await correctExpired(state, earlier, row)).state === "succeeded") return earlier;
   state.pending.drop(earlier);
   return undefined;
 };
@@ -50,7 +51,7 @@ const makeWay = async (state: ControllerState, input: CommandInput): Promise<voi
     // One that never arrived must not do so later on.
     const row = (await state.relay.command(id)) ?? (await state.relay.withdraw(id, epoch));
     if (isOpen(row)) throw new Error(unconfirmed);
-    if (row.state === "succeeded") state.pending.markRun(rival);
+    if ((await correctExpired(state, rival, row)).state === "succeeded") state.pending.markRun(rival);
     else state.pending.drop(rival);
   }
 };

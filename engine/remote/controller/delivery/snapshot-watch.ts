@@ -19,8 +19,8 @@ export const watchSnapshots = async (
   { command, owner }: PendingCommand,
   signal: AbortSignal,
 ): Promise<RemoteCommandRow> => {
-  const find = command.action === "cancel" ? findStop : findReceipt;
-  if (!["cancel", "start", "send", "queue", "steer"].includes(command.action)) return await never;
+  const find = command.action === "cancel" ? findStop : leavesReceipt(command) ? findReceipt : null;
+  if (!find) return await never;
   for (;;) {
     await state.wait(lookEveryMs, signal);
     const devices = await state.devices.read(lookEveryMs / 2).catch(() => []);
@@ -32,11 +32,27 @@ export const watchSnapshots = async (
 
 const never = new Promise<never>(() => undefined);
 
+/**
+ * The row as it is, unless it says less than is known: when a computer restarts, the rows of its commands expire, also of
+ * one that was done and only not reported yet.
+ */
+export const correctExpired = async (
+  state: ControllerState,
+  { command, owner }: PendingCommand,
+  row: RemoteCommandRow,
+): Promise<RemoteCommandRow> => {
+  if (row.state !== "expired" || !leavesReceipt(command)) return row;
+  const result = findReceipt(command, await state.devices.read(0));
+  return result ? receiptRow(command, owner, result) : row;
+};
+
+const leavesReceipt = ({ action }: RemoteCommand): boolean => ["start", "send", "queue", "steer"].includes(action);
+
 const findReceipt = (
-  { id, canvasId, deviceId, epoch }: RemoteCommand,
+  { id, canvasId, deviceId }: RemoteCommand,
   devices: readonly RemoteDevice[],
 ): RemoteCommandResult | undefined => {
-  const device = devices.find((candidate) => candidate.id === deviceId && candidate.epoch === epoch);
+  const device = devices.find((candidate) => candidate.id === deviceId);
   const receipt = device?.snapshot.deliveries?.find((item) => item.commandId === id && item.canvasId === canvasId);
   return receipt?.nodeId ? { nodeId: receipt.nodeId } : undefined;
 };

@@ -1,0 +1,207 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import type { FaultRule } from "#emulators/network/faults.ts";
+import { newId } from "#engine/shared/identifiers.ts";
+import { seededRandom, seededUuid } from "#engine/store/testing/seeded-random.ts";
+import { AgentScene } from "../testing/agent-scene.ts";
+import { RelayWorld } from "../testing/relay-world.ts";
+import type { AgentMessage } from "./agent-message.ts";
+
+/**
+ * Somebody on a train sends messages, stops them and sends them again, while the line breaks, accounts are switched and the
+ * computer at home freezes and restarts. Whatever was told must be true: a message that was sent has run once, one that
+ * was taken back never, and one that failed can be sent again without running twice. In the end every card takes a new
+ * message. A failure names its seed; the same seed runs the same story again. SEEDS=500 tells that many stories.
+ */
+const seeds = Array.from({ length: Number(process.env.SEEDS ?? 3) }, (_, index) => index + 1);
+const steps = 150;
+
+let world: RelayWorld;
+beforeAll(async () => {
+  world = await RelayWorld.open();
+}, 60_000);
+afterAll(() => world.close());
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+test.each(seeds)(
+  "every message runs once, seed %i",
+  async (seed) => {
+    const random = seededRandom(seed);
+    vi.spyOn(crypto, "randomUUID").mockImplementation(() => seededUuid(random));
+    const journey = new Journey(await AgentScene.open(world), await world.addPerson(), random);
+    try {
+      for (let step = 0; step < steps; step += 1) await journey.step();
+      await journey.arrive();
+      journey.check();
+    } finally {
+      journey.scene.close();
+    }
+  },
+  120_000,
+);
+
+/** What somebody wants an agent to do, and what they were told of it. */
+interface Wish {
+  readonly message: AgentMessage;
+  /** Each attempt stands on the canvas until it is dismissed. */
+  deliveryIds: readonly string[];
+  state: "under way" | "sent" | "failed" | "taken back";
+  /** The card that has come of it. */
+  nodeId?: string | undefined;
+}
+
+class Journey {
+  readonly scene: AgentScene;
+  readonly #otherId: string;
+  readonly #random: () => number;
+  readonly #cards: string[];
+  readonly #wishes: Wish[] = [];
+  #calls: Promise<unknown>[] = [];
+
+  constructor(scene: AgentScene, otherId: string, random: () => number) {
+    this.scene = scene;
+    this.#otherId = otherId;
+    this.#random = random;
+    const { phone, computer, canvasId, cardId } = scene;
+    this.#cards = [cardId, phone.addCard(canvasId, computer.addCard(canvasId))];
+  }
+
+  async step(): Promise<void> {
+    await this.#pick(happenings)(this);
+    await world.pass(this.#random() ** 3 * 20_000);
+  }
+
+  write(): void {
+    const message = this.scene.message(`Wish ${this.#wishes.length}`, { parentId: this.#pick(this.#cards) });
+    const wish: Wish = { message, deliveryIds: [], state: "failed" };
+    this.#wishes.push(wish);
+    this.#send(wish);
+  }
+
+  sendAgain(): void {
+    const wish = this.#pick(this.#wishes.filter(({ state }) => state === "failed"));
+    if (wish) this.#send(wish);
+  }
+
+  takeBack(): void {
+    const wish = this.#pick(this.#wishes.filter(({ state }) => state === "under way" || state === "failed"));
+    if (!wish) return;
+    const { deliveryIds } = wish;
+    const cancelled = deliveryIds.map((id) => this.scene.phone.controller.cancelDelivery(id));
+    this.#call(Promise.all(cancelled), (results) => {
+      const nodeId = results.find((result) => result.nodeId !== undefined)?.nodeId;
+      if (wish.deliveryIds === deliveryIds) Object.assign(wish, { state: "taken back", nodeId });
+    });
+  }
+
+  stop(): void {
+    const { phone } = this.scene;
+    const { nodeId } = this.#pick(this.#wishes.filter(({ state }) => state === "sent")) ?? {};
+    if (!nodeId) return;
+    this.#call(phone.controller.cancel(nodeId), ({ status }) => expect(this.scene.turn(nodeId)?.status).toBe(status));
+  }
+
+  disturb(): void {
+    const match = { path: this.#pick(["enqueue", "withdraw", "remote_agent_commands", "remote_agent"]) };
+    const faults: readonly Omit<FaultRule, "match">[] = [
+      { drop: "before" },
+      { drop: "after" },
+      { drop: "after" },
+      { response: { status: 503 } },
+      { response: { status: 500, body: { message: "Out of memory" } } },
+      { cutAfterBytes: 30 },
+      { delayMs: 12_000 },
+    ];
+    world.network.faults.add({ match, times: 1 + Math.floor(this.#random() * 6), ...this.#pick(faults) });
+  }
+
+  switchAccount(): void {
+    this.scene.phone.readUser = () => this.#otherId;
+  }
+
+  comeBack(): void {
+    this.scene.phone.readUser = () => this.scene.userId;
+  }
+
+  /** All is well again. Whatever failed is sent until it is through, and each card gets another message. */
+  async arrive(): Promise<void> {
+    world.network.faults.clear();
+    this.comeBack();
+    Object.assign(this.scene.computer, atWork);
+    await world.until(Promise.all(this.#calls));
+    for (let failed = this.#failed; failed.length > 0; failed = this.#failed) {
+      for (const wish of failed) {
+        this.#send(wish);
+        await world.until(Promise.all(this.#calls));
+      }
+      // Until the queue has forgotten what nobody took.
+      await world.pass(60_000);
+    }
+    for (const parentId of this.#cards) await this.scene.send(this.scene.message("Last words", { parentId }));
+  }
+
+  check(): void {
+    for (const { message, state, nodeId } of this.#wishes) {
+      const ran = this.scene.ranTexts.filter((text) => text === message.content);
+      expect(ran, `${message.content}, ${state}`).toHaveLength(nodeId === undefined ? 0 : 1);
+      if (nodeId !== undefined) expect(this.scene.turn(nodeId)?.userMessage).toBe(message.content);
+    }
+  }
+
+  get #failed(): readonly Wish[] {
+    return this.#wishes.filter(({ state }) => state === "failed");
+  }
+
+  #send(wish: Wish): void {
+    const deliveryId = `delivery:${newId()}`;
+    Object.assign(wish, { deliveryIds: [...wish.deliveryIds, deliveryId], state: "under way" });
+    const told = (news: Partial<Wish>): void => {
+      if (wish.state === "under way") Object.assign(wish, news);
+    };
+    const sending = this.scene.phone.controller.send({ ...wish.message, deliveryId });
+    this.#call(sending, ({ nodeId, cancelled }) => {
+      const hasCard = nodeId !== deliveryId;
+      if (hasCard && !this.#cards.includes(nodeId)) this.#cards.push(nodeId);
+      if (hasCard) told({ state: cancelled ? "taken back" : "sent", nodeId });
+      // An earlier attempt may still be on the canvas, unconfirmed.
+      else told({ state: wish.deliveryIds.length > 1 ? "failed" : "taken back" });
+    });
+    sending.catch(() => told({ state: "failed" }));
+  }
+
+  /** A refusal is fine at any time. What was promised is held to. */
+  #call<Result>(call: Promise<Result>, check: (result: Result) => void): void {
+    this.#calls.push(call.then(check, () => undefined));
+  }
+
+  #pick<Item>(items: readonly Item[]): Item {
+    return items[Math.floor(this.#random() * items.length)] as Item;
+  }
+}
+
+const atWork = { isFrozen: false, isSilent: false, isOffline: false };
+
+type Happening = (journey: Journey) => unknown;
+
+const often = (happening: Happening, times: number): readonly Happening[] =>
+  Array.from({ length: times }, () => happening);
+
+const happenings: readonly Happening[] = [
+  ...often((journey) => journey.write(), 6),
+  ...often((journey) => journey.sendAgain(), 5),
+  ...often((journey) => journey.takeBack(), 2),
+  ...often((journey) => journey.stop(), 2),
+  ...often((journey) => journey.disturb(), 5),
+  ...often(() => world.network.faults.clear(), 2),
+  ...often((journey) => journey.comeBack(), 2),
+  ...often(({ scene }) => Object.assign(scene.computer, atWork), 3),
+  (journey) => journey.switchAccount(),
+  async ({ scene }) => {
+    await scene.computer.report();
+    scene.computer.restart();
+  },
+  ({ scene }) => Object.assign(scene.computer, { isFrozen: true }),
+  ({ scene }) => Object.assign(scene.computer, { isSilent: true }),
+  ({ scene }) => Object.assign(scene.computer, { isOffline: true }),
+];
