@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 /** A rectangle in the pixels in which fixed elements are placed. */
 export interface Area {
   readonly left: number;
@@ -24,7 +25,7 @@ export const safeAreaInset = (edge: "top" | "right" | "bottom" | "left"): number
 };
 
 /** Calls back whenever the visible area may have changed, until the returned function is called. */
-export const subscribeToViewport = (listener: () => void): (() => void) => {
+export const subscribeToViewport = (listener: () => void): Unsubscribe => {
   const listening = new AbortController();
   const { signal } = listening;
   window.addEventListener("resize", listener, { signal });

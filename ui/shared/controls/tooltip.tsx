@@ -10,6 +10,7 @@ import {
   useState,
 } from "react";
 import { createPortal } from "react-dom";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { useOutsidePress } from "../dismiss/use-outside-press.ts";
 import { createTooltipGestures } from "./tooltip-gestures.ts";
 import { placeTooltip } from "./tooltip-placement.ts";
@@ -70,7 +71,7 @@ const Bubble = ({ id, text, anchorRef, setOpen }: BubbleProps) => {
 };
 
 /** Escape, and whatever may move the anchor away from under the bubble. */
-const subscribeToDismissal = (close: () => void): (() => void) => {
+const subscribeToDismissal = (close: () => void): Unsubscribe => {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   window.addEventListener("keydown", ({ key }) => key === "Escape" && close(), options);

@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from "react";
+import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { useDismiss } from "../dismiss/use-dismiss.ts";
 import { isPhonePlatform } from "../layout/page-platform.ts";
 import { Modal, type ModalProps } from "./modal.tsx";
@@ -13,6 +13,8 @@ interface DialogProps extends Omit<ModalProps, "title" | "onEnter"> {
   readonly title: ReactNode;
   /** What the close button is called, where "Close" does not do. */
   readonly closeLabel?: string;
+  /** The close button shows its name, and no cross. */
+  readonly closesByWord?: boolean;
   /** Buttons of the title row, before the close button. */
   readonly titleButtons?: ReactNode;
   /** In the apps it is no layer, but a part of the page where it is rendered. */
@@ -24,13 +26,27 @@ interface DialogProps extends Omit<ModalProps, "title" | "onEnter"> {
  * and `panel-foot`. `--panel-width` and `--panel-height` size it; with the class `is-searchable` it keeps its height
  * while its list changes. It is named by `aria-label`, else by its title.
  */
-export const Dialog = ({ title, closeLabel, titleButtons, inPlaceOnPhone = false, ...modal }: DialogProps) => {
+export const Dialog = ({
+  title,
+  closeLabel,
+  closesByWord,
+  titleButtons,
+  inPlaceOnPhone = false,
+  ...modal
+}: DialogProps) => {
   const titleId = useId();
   const { className = "", children, onClose, locked = false } = modal;
   const names = modal["aria-label"] ? {} : { "aria-labelledby": titleId };
   const content = (
     <>
-      <TitleBar id={titleId} title={title} closeLabel={closeLabel} closeDisabled={locked} onClose={onClose}>
+      <TitleBar
+        id={titleId}
+        title={title}
+        closeLabel={closeLabel}
+        closesByWord={closesByWord}
+        closeDisabled={locked}
+        onClose={onClose}
+      >
         {titleButtons}
       </TitleBar>
       {children}
@@ -56,6 +72,9 @@ type PanelInPlaceProps = Pick<
 >;
 
 const PanelInPlace = ({ className, locked, onClose, ...attributes }: PanelInPlaceProps) => {
+  const panel = useRef<HTMLDialogElement>(null);
   useDismiss(true, () => locked || onClose());
-  return <dialog open className={`panel in-place ${className}`.trim()} {...attributes} />;
+  // It opens at the end of what is on screen, or below.
+  useLayoutEffect(() => panel.current?.scrollIntoView(), []);
+  return <dialog ref={panel} open className={`panel in-place ${className}`.trim()} {...attributes} />;
 };

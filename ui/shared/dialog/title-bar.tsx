@@ -8,13 +8,15 @@ interface TitleBarProps {
   readonly title: ReactNode;
   /** What the close button is called. */
   readonly closeLabel?: string | undefined;
+  /** The button shows its name, and no cross. */
+  readonly closesByWord?: boolean | undefined;
   readonly closeDisabled?: boolean;
   readonly onClose: () => void;
   /** Buttons before the close button. */
   readonly children?: ReactNode;
 }
 
-export const TitleBar = ({ id, title, closeLabel, closeDisabled, onClose, children }: TitleBarProps) => {
+export const TitleBar = ({ id, title, closeLabel, closesByWord, closeDisabled, onClose, children }: TitleBarProps) => {
   const { t } = useLanguage();
   const label = closeLabel ?? t("关闭", "Close");
   return (
@@ -23,13 +25,13 @@ export const TitleBar = ({ id, title, closeLabel, closeDisabled, onClose, childr
       {children}
       <button
         type="button"
-        className="icon-button"
+        className={closesByWord ? "button" : "icon-button"}
         aria-label={label}
-        title={label}
+        title={closesByWord ? undefined : label}
         disabled={closeDisabled}
         onClick={onClose}
       >
-        <ActionIcon kind="close" />
+        {closesByWord ? label : <ActionIcon kind="close" />}
       </button>
     </header>
   );

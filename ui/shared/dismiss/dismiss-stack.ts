@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 
 /**
@@ -29,7 +30,7 @@ let stopListening: (() => void) | null = null;
  * Takes presses of Back and Escape until the returned function is called. Within a level the newest comes first.
  * All stand behind one listener on `window`, where separate ones would be called oldest first.
  */
-export const subscribeToDismiss = (handle: DismissHandler, level: DismissLevel = "dialog"): (() => void) => {
+export const subscribeToDismiss = (handle: DismissHandler, level: DismissLevel = "dialog"): Unsubscribe => {
   const entry: Entry = { level, handle };
   entries = [entry, ...entries];
   stopListening ??= listen();

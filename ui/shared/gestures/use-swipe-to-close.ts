@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isTextSelected } from "../event-targets.ts";
 import { isCloseSwipe, isSwipeCancel } from "./swipe-gestures.ts";
 
@@ -38,7 +39,7 @@ export const useSwipeToClose = (
   }, [panel, toward, enabled]);
 };
 
-const subscribeToSwipes = (panel: HTMLElement, { toward, hasOwnGesture, onSwipe }: SwipeToClose): (() => void) => {
+const subscribeToSwipes = (panel: HTMLElement, { toward, hasOwnGesture, onSwipe }: SwipeToClose): Unsubscribe => {
   let touch: Touch | null = null;
   let isClaimed = false;
   let hasSwiped = false;

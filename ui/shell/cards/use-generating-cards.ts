@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo, useState } from "react";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
@@ -16,7 +17,7 @@ export const useGeneratingCanvasIds = (): ReadonlySet<string> => {
   return useMemo(() => new Set(cards.map(({ canvasId }) => canvasId)), [cards]);
 };
 
-const subscribeToGeneratingCards = (onChange: (cards: readonly GeneratingCard[]) => void): (() => void) => {
+const subscribeToGeneratingCards = (onChange: (cards: readonly GeneratingCard[]) => void): Unsubscribe => {
   let tracker = new GeneratingCanvasTracker();
   let published: readonly GeneratingCard[] = [];
 

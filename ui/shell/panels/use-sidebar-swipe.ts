@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { flushSync } from "react-dom";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isCloseSwipe, isOpenSwipe, isSwipeCancel } from "#ui/shared/gestures/swipe-gestures.ts";
 import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";
 
@@ -31,7 +32,7 @@ export const useSidebarSwipe = (
 };
 
 /** It listens on the window and first, so that the list's own swipe never sees the same finger. */
-const subscribeToSidebarSwipes = (current: () => ListState, setOpen: (open: boolean) => void): (() => void) => {
+const subscribeToSidebarSwipes = (current: () => ListState, setOpen: (open: boolean) => void): Unsubscribe => {
   let swipe: Swipe | null = null;
   let swiped = false;
   /** Set while the list slides. */

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 
 export interface BrowserLoginWait {
@@ -28,7 +29,7 @@ export const waitForBrowserLogin = (loginPending: boolean): BrowserLoginWait => 
 };
 
 /** The wait is over when the sign-in has a result, when the user is back without one, or when it has expired. */
-const subscribeToLoginEnd = (end: () => void): (() => void) => {
+const subscribeToLoginEnd = (end: () => void): Unsubscribe => {
   let watching = true;
   const stopResults = api.events.onAuthResult(end);
   const stopReturns = subscribeToAppReturn(async () => {
@@ -46,7 +47,7 @@ const subscribeToLoginEnd = (end: () => void): (() => void) => {
 };
 
 /** Phones differ in which of the three signs they give, and most give several. */
-const subscribeToAppReturn = (listener: () => void): (() => void) => {
+const subscribeToAppReturn = (listener: () => void): Unsubscribe => {
   let wasAway = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const follow = (inFront: boolean): void => {

@@ -1,5 +1,6 @@
 import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 
 /** The account's budget, or why there is none. */
 export type Allowance = UsageBudget | "unread" | "failed" | "not-deployed";
@@ -15,7 +16,7 @@ const reloadEveryMs = 30_000;
  * Reads the allowance now and whenever it may have changed, one request at a time and none while the app is hidden.
  * After the returned function is called, the listener hears nothing more.
  */
-export const subscribeToAllowance = (userId: string, { onLoading, onAllowance }: AllowanceListener): (() => void) => {
+export const subscribeToAllowance = (userId: string, { onLoading, onAllowance }: AllowanceListener): Unsubscribe => {
   const watching = new AbortController();
   const { signal } = watching;
   let loading = false;
