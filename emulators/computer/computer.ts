@@ -39,6 +39,8 @@ export interface ComputerOptions {
   readonly machine?: string | undefined;
   readonly profile?: "release" | "development" | undefined;
   readonly pace?: AgentPace | undefined;
+  /** For users who ask an agent for a further computer. */
+  readonly openAnother?: ((name: string) => void) | undefined;
 }
 
 const naturalPace: AgentPace = { firstMs: 800, activityMs: 900, charactersPerSecond: 150 };
@@ -50,6 +52,7 @@ export const startComputer = async ({
   machine = name,
   profile = "release",
   pace = naturalPace,
+  openAnother = () => undefined,
 }: ComputerOptions): Promise<Computer> => {
   const userId = requireValue(await account.userId(), "A computer needs an account");
   const client = account.clientOf(userId);
@@ -75,7 +78,7 @@ export const startComputer = async ({
   const startApp = () => {
     const changed = (): void => app.changed();
     const questions = new Questions(changed);
-    const workplace = { home, pace, questions, changed, misbehave, restart: () => void restart() };
+    const workplace = { home, pace, questions, changed, misbehave, restart: () => void restart(), openAnother };
     const agents = new Agents({ canvases, cards, workplace, files: new MessageFiles(connection, userId, home) });
     const parts: ComputerParts = {
       ...{ home, relay, client, userId, agents, questions, sideChats: new SideChats(pace.activityMs * 2) },

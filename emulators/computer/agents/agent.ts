@@ -29,6 +29,8 @@ export interface Workplace {
   changed(): void;
   misbehave(faults: Partial<ComputerFaults>, seconds: number): void;
   restart(): void;
+  /** Starts a further computer of the same account. */
+  openAnother(name: string): void;
 }
 
 const writeEveryMs = 100;

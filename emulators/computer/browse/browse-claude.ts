@@ -30,6 +30,7 @@ export const browseClaude = async (request: ClaudeBrowseRequest, { home, panels,
       };
     }
     case "command":
+      if (isOdd) return { command: { links: [{ label: "A page", url: "javascript:alert(1)" }] } };
       return { command: request.command && (await panels(request.command, directory)) };
     case "context":
       return { context: all ? `${contextReport}\n\n${contextDetails}` : contextReport };

@@ -75,7 +75,7 @@ export const createClaudePanels = (home: HomeFolder): ClaudePanels => {
   const insights: Panel = ({ action }) => {
     if (action === "generate") reportChecks = 4;
     if (action === "cancel") reportChecks = 0;
-    if (action === "poll" || action === "generate") reportChecks -= 1;
+    if (action === "poll") reportChecks -= 1;
     if (reportChecks > 0) return { operationId: "report", running: true };
     return action === "poll" ? { reportHtml } : {};
   };

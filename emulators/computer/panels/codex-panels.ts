@@ -55,6 +55,14 @@ export const createCodexPanels = (home: HomeFolder): CodexPanels => {
 /** What another version, or a server that means ill, might send. */
 const oddPanel = (command: CodexPanelCommand): object => {
   if (command === "ps") throw new Error("method not found");
+  if (command === "diff") {
+    const counts = { additions: 0, deletions: 0, hunks: [] };
+    const files = [
+      { path: "large.csv", status: "M", truncated: true, ...counts },
+      { path: "locked.txt", oldPath: "open.txt", status: "R", error: "Permission denied", ...counts },
+    ];
+    return { items: [], diff: { totalFiles: 120, files } };
+  }
   if (command !== "plugins") return { url: "javascript:alert(1)" };
   const links = [{ label: "A page", url: "javascript:alert(1)" }];
   return { items: Array.from({ length: 2_000 }, (_, index) => ({ id: `${index}`, title: `Plugin ${index}`, links })) };
@@ -83,7 +91,6 @@ const items: Partial<Record<CodexPanelCommand, readonly (readonly [string, strin
     ["archive", "archive", "needs-auth"],
   ],
   ps: [["watch", "python watch.py", "running", "/home/emulated/tide-table, 0.3% CPU"]],
-  stop: [["watch", "python watch.py", "running"]],
   plugins: Array.from({ length: 120 }, (_, index) => [
     ...([`plugin-${index}`, `Plugin ${index}`, index < 3 ? "enabled" : "available"] as const),
     "An emulated plugin",

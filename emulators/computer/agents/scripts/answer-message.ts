@@ -1,8 +1,9 @@
 import { posix } from "node:path";
+import { ownField } from "#engine/shared/plain-data.ts";
 import type { Agent } from "../agent.ts";
 import { runAgentCommand } from "./agent-commands.ts";
-import { samples } from "./samples.ts";
-import { troubles } from "./troubles.ts";
+import { type Sample, samples } from "./samples.ts";
+import { type Trouble, troubles } from "./troubles.ts";
 
 /** What a script leaves to be done when its turn has ended. */
 export type Afterwards = (() => void) | undefined;
@@ -12,10 +13,10 @@ export const answerMessage = async (agent: Agent): Promise<Afterwards> => {
   const { turn, workplace } = agent;
   await agent.pause(workplace.pace.firstMs);
   const [, name = "", argument = ""] = /^!(\S+)\s*(.*)$/s.exec(turn.message.text.trim()) ?? [];
-  const sample = samples.get(name);
-  const trouble = troubles.get(name);
+  const sample = ownField(samples, name);
+  const trouble = ownField(troubles, name);
   if (sample) await sample.run(agent, argument);
-  else if (trouble) return await announceTrouble(agent, name, argument);
+  else if (trouble) return await announceTrouble(agent, trouble, argument);
   else if (!(await runAgentCommand(agent))) await doSomeWork(agent);
   return undefined;
 };
@@ -61,16 +62,16 @@ const doSomeWork = async (agent: Agent): Promise<void> => {
 
 const pasteSpeed = 2_000;
 
-const listOf = (agent: Agent, entries: ReadonlyMap<string, { readonly help: readonly [string, string] }>): string =>
-  [...entries].map(([name, { help }]) => `- \`!${name}\` ${agent.pick(...help)}`).join("\n");
+const listOf = (agent: Agent, entries: Readonly<Record<string, Pick<Sample, "help">>>): string =>
+  Object.entries(entries)
+    .map(([name, { help }]) => `- \`!${name}\` ${agent.pick(...help)}`)
+    .join("\n");
 
 const usualSeconds = 30;
 
 /** The trouble begins once its announcement has reached the phone. */
-const announceTrouble = async (agent: Agent, name: string, argument: string): Promise<Afterwards> => {
-  const trouble = troubles.get(name);
+const announceTrouble = async (agent: Agent, trouble: Trouble, argument: string): Promise<Afterwards> => {
   const [, seconds = usualSeconds, value = ""] = /^(\d+)?\s*(.*)$/s.exec(argument) ?? [];
-  if (!trouble) return undefined;
   await agent.say(`${agent.pick(`接下来 ${seconds} 秒：`, `For ${seconds} seconds:`)} ${agent.pick(...trouble.help)}`);
   await agent.pause(1_000);
   return () => agent.workplace.misbehave(trouble.faults(value), Number(seconds));

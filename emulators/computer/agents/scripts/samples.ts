@@ -125,48 +125,41 @@ const grow = async (agent: Agent, argument: string): Promise<void> => {
   await agent.say(agent.pick("画布上有了新的对话。", "There is a new conversation on the canvas."));
 };
 
+const restart = async (agent: Agent): Promise<void> => {
+  await agent.say(agent.pick("正在重启。", "The app restarts."));
+  agent.workplace.restart();
+  await agent.pause(60_000);
+};
+
+const fail = async (_agent: Agent, argument: string): Promise<void> => {
+  throw new Error(argument || "工作目录不可用");
+};
+
+const openAnother = async (agent: Agent, argument: string): Promise<void> => {
+  agent.workplace.openAnother(argument || "Second computer");
+  await agent.say(agent.pick("新电脑正在启动。", "Another computer starts."));
+};
+
+const sample = (chinese: string, english: string, run: Sample["run"]): Sample => ({ help: [chinese, english], run });
+
 /** What a message can ask for, as "!name argument". */
-export const samples: ReadonlyMap<string, Sample> = new Map<string, Sample>([
-  [
-    "ask",
-    {
-      help: [
-        "提问；可加秒数、`steer`、`queued` 或 `secret`",
-        "questions; also with seconds, `steer`, `queued` or `secret`",
-      ],
-      run: ask,
-    },
-  ],
-  [
-    "long",
-    {
-      help: ["长文，如 `!long 30000 1000`：字数和每秒字数", "a long text: `!long 30000 1000` for its length and speed"],
-      run: writeLong,
-    },
-  ],
-  ["image", { help: ["图片", "pictures that it draws"], run: drawPictures }],
-  ["files", { help: ["各种文件链接", "links to files of all kinds"], run: nameFiles }],
-  ["large", { help: ["大文件，如 `!large 20`（MB）", "a large file: `!large 20` for 20 MB"], run: makeLargeFile }],
-  ["work", { help: ["各种活动", "all kinds of activities"], run: showActivities }],
-  ["grow", { help: ["自己开始新的对话", "turns that begin by themselves"], run: grow }],
-  [
-    "fail",
-    {
-      help: ["以所给文字失败", "a failure with the words that follow"],
-      run: async (_agent, argument) => {
-        throw new Error(argument || "工作目录不可用");
-      },
-    },
-  ],
-  [
-    "restart",
-    {
-      help: ["重启电脑上的应用", "a restart of the computer's app"],
-      run: async (agent) => {
-        await agent.say(agent.pick("正在重启。", "The app restarts."));
-        agent.workplace.restart();
-        await agent.pause(60_000);
-      },
-    },
-  ],
-]);
+export const samples: Readonly<Record<string, Sample>> = {
+  ask: sample(
+    "提问；可加秒数、`steer`、`queued` 或 `secret`",
+    "questions; add seconds, `steer`, `queued` or `secret`",
+    ask,
+  ),
+  long: sample(
+    "长文：`!long 30000 1000`（字数、每秒字数）",
+    "a long text: `!long 30000 1000` for length and speed",
+    writeLong,
+  ),
+  image: sample("图片", "pictures", drawPictures),
+  files: sample("各种文件链接", "links to files of all kinds", nameFiles),
+  large: sample("大文件：`!large 20`（MB）", "a large file: `!large 20` for 20 MB", makeLargeFile),
+  work: sample("各种活动", "all kinds of activities", showActivities),
+  grow: sample("自己开始的对话", "a conversation that begins by itself", grow),
+  fail: sample("以所给文字失败", "a failure with the words that follow", fail),
+  restart: sample("重启电脑上的应用", "a restart of the computer's app", restart),
+  another: sample("再开一台电脑，可加名字", "another computer, with the name that follows", openAnother),
+};
