@@ -63,7 +63,7 @@ test("the app's pages may ask and read, others may not", async () => {
   expect([refused.status, refused.headers.get("access-control-allow-origin")]).toEqual([401, "https://localhost"]);
 });
 
-test("the public key opens the door, and the models ask for none", async () => {
+test("requests need the public key, except those to the models", async () => {
   const status = async (address: string, headers = {}) => (await fetch(address, { headers })).status;
   expect(await status(`${served(gatewayBackendUrl)}/auth/v1/health`)).toBe(401);
   const access = `${served(directBackendUrl)}/functions/v1/model-proxy/access`;
