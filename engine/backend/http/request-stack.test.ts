@@ -1,5 +1,5 @@
 import { getEventListeners } from "node:events";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
 import type { FaultRule } from "#emulators/network/faults.ts";
 import { createNetwork, type InProcessNetwork } from "#emulators/network/in-process-network.ts";
@@ -88,10 +88,15 @@ test("a pause ends what is running, and what has ended leaves nothing behind on 
   await client.from("canvases").select("id").abortSignal(new AbortController().signal);
   expect(listeners()).toBe(0);
   network.faults.add({ match: { path: "/canvases" }, delayMs: 60_000 });
-  const running = client.from("canvases").select("id");
-  setTimeout(() => pause.abort(new DOMException("Paused", "AbortError")), 10);
+  const running = client
+    .from("canvases")
+    .select("id")
+    .then((result) => result);
+  const received = () => network.faults.received({ path: "/canvases" });
+  await vi.waitFor(() => expect(received()).toHaveLength(2));
+  pause.abort(new DOMException("Paused", "AbortError"));
   expect(await running).toMatchObject({ status: 0, error: { message: "AbortError: Paused" } });
   expect(listeners()).toBe(0);
   expect(await client.from("canvases").select("id")).toMatchObject({ status: 0 });
-  expect(network.faults.received({ path: "/canvases" })).toHaveLength(2);
+  expect(received()).toHaveLength(2);
 });
