@@ -6,7 +6,7 @@ import type { SqliteConnection } from "./sqlite-connection.ts";
 /**
  * Everything a phone can do for the app. A group is null where the platform lacks it, so that callers ask for the
  * ability and never for the platform's name. Plain objects throughout: a bridge plugin answers to every property name,
- * `then` included, and must not leave this room.
+ * `then` included, and must not leave `engine/platform`.
  */
 export interface Platform {
   readonly name: "ios" | "android" | "web";

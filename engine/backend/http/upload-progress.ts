@@ -9,7 +9,7 @@ export const uploadProgressHeader = "x-mos-local-upload-progress";
 
 const callbacks = new Map<string, UploadProgress>();
 
-/** Gives the value for the header. Dispose of it when the upload has ended. */
+/** Returns the value for the header. Dispose of it when the upload has ended. */
 export const registerUploadProgress = (callback: UploadProgress): { readonly id: string; dispose(): void } => {
   const id = crypto.randomUUID();
   callbacks.set(id, callback);

@@ -71,7 +71,7 @@ export class SettingsRowCache {
     this.#revisions = new SyncRevisions(now);
   }
 
-  /** Gives no row for a setting that the cloud does not have. */
+  /** Returns no row for a setting that the cloud does not have. */
   async read(client: BackendClient, owner: string, keys: readonly string[]): Promise<readonly Row[]> {
     const revision = (await this.#revisions.read(client, owner))?.settings;
     const cached = this.#cached;

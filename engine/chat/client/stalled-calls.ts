@@ -5,10 +5,10 @@ const maxSilentMinutes = 15;
 
 /**
  * The outcome of a call to a model. It ends at once, whatever a vendor or a tool is busy with, when it is stopped or when
- * nothing was heard of the model for too long: the call tells each sign of life through `onHeard`.
+ * nothing was heard of the model for too long: the call tells each sign of life through `onOutput`.
  */
 export const untilStalled = async <Result>(
-  call: (signal: AbortSignal, onHeard: () => void) => Promise<Result>,
+  call: (signal: AbortSignal, onOutput: () => void) => Promise<Result>,
   stop?: AbortSignal,
 ): Promise<Result> => {
   const stalled = new AbortController();
@@ -19,11 +19,11 @@ export const untilStalled = async <Result>(
     silentMinutes += 1;
     if (silentMinutes > maxSilentMinutes) stalled.abort(new Error("The model has fallen silent"));
   }, 60_000);
-  const onHeard = (): void => {
+  const onOutput = (): void => {
     silentMinutes = 0;
   };
   try {
-    return await untilAborted(call(signal, onHeard), signal);
+    return await untilAborted(call(signal, onOutput), signal);
   } finally {
     clearInterval(counter);
     release();

@@ -22,8 +22,8 @@ import { prepareTurn, type TurnInput, withSearch } from "./turn-input.ts";
 export const streamModelTurn = async (http: WebViewHttp, request: StreamedTurnRequest): Promise<void> => {
   const { abortSignal, callbacks } = request;
   const effort = defaultReasoningEffort(request.thinkingEnabled === true, request.reasoningEffort);
-  const outcome = await untilStalled((signal, onHeard) => {
-    const output = createOutput(callbacks, { showsReasoning: isReasoningOn(effort), signal, onHeard });
+  const outcome = await untilStalled((signal, onOutput) => {
+    const output = createOutput(callbacks, { showsReasoning: isReasoningOn(effort), signal, onOutput });
     return answerTurn({ http, request: { ...request, abortSignal: signal }, effort, output });
   }, abortSignal).catch((error: unknown) => mapModelError(error, abortSignal));
   if (outcome instanceof Error) callbacks.onError(outcome);
@@ -156,13 +156,13 @@ interface OutputTerms {
   readonly showsReasoning: boolean;
   /** Once it has aborted, nothing more reaches the caller. */
   readonly signal: AbortSignal;
-  readonly onHeard: () => void;
+  readonly onOutput: () => void;
 }
 
-const createOutput = (callbacks: TurnCallbacks, { showsReasoning, signal, onHeard }: OutputTerms): TurnOutput => {
+const createOutput = (callbacks: TurnCallbacks, { showsReasoning, signal, onOutput }: OutputTerms): TurnOutput => {
   const noteOutput = (): void => {
     output.hasBegun = true;
-    onHeard();
+    onOutput();
   };
   const output: TurnOutput = {
     hasBegun: false,

@@ -26,7 +26,7 @@ afterEach(() => {
 
 const often = { interval: 1 };
 
-/** Sends a message and gives its card when the turn is over. */
+/** Sends a message and returns its card when the turn is over. */
 const ask = async ({ engine, repository, told }: TestChat, request: Partial<ChatSendRequest> = {}) => {
   const { nodeId } = await engine.send({ ...question, ...request });
   const isEnd = ([name, event]: ToldEvent): boolean =>

@@ -111,7 +111,7 @@ export class ChatEngine implements DeletionTurns {
     turn.close();
   }
 
-  /** Sees the turn through, saves how it ended, and gives what tells of that. */
+  /** Sees the turn through, saves how it ended, and returns what tells of that. */
   async #settle(turn: RunningTurn): Promise<() => void> {
     const { repo } = this.#services;
     const { trace, signal, reasoning } = turn;

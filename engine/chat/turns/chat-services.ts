@@ -23,7 +23,7 @@ export interface ChatServices {
 export interface TurnCodebases {
   /** Fails for an id that cannot be used. */
   validateWorkspaceIds(ids: readonly string[]): Promise<void>;
-  /** Gives the ids that the canvas did not know before. */
+  /** Returns the ids that the canvas did not know before. */
   attachToCanvas(canvasId: string, ids: readonly string[]): Promise<readonly string[]>;
   rollbackCanvasAttach(canvasId: string, ids: readonly string[]): Promise<void>;
   /** What a model is told of the canvas's code; empty without any. */

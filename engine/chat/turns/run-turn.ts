@@ -127,7 +127,7 @@ const noThinkingMessage = failureText(turnFailures.noReasoning);
 /** What the model says of an answer beside its text. */
 type AnswerMetadata = Pick<ModelTurnResult, "usage" | "sources">;
 
-/** Lets the texts of the turn grow, and gives what ended them. */
+/** Lets the texts of the turn grow, and returns what ended them. */
 const streamAnswer = async (
   { answer, reasoning, signal }: RunningTurn,
   models: ChatServices["models"],

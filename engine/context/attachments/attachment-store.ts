@@ -89,7 +89,7 @@ export class AttachmentStore {
     return isAttachmentIntact(attachment, await this.read(attachment));
   }
 
-  /** Stores the files of a message and gives their records: all of them, or none. */
+  /** Stores the files of a message and returns their records: all of them, or none. */
   async storePicked(picked: readonly PickedAttachment[]): Promise<readonly StoredAttachment[]> {
     if (picked.length > maxAttachments) throw createError(attachmentFailures.tooManyFiles, { count: maxAttachments });
     const total = picked.reduce((sum, { size }) => sum + size, 0);

@@ -16,7 +16,7 @@ import { createEventsApi, type EventsApi } from "./events-api.ts";
 import { createNotificationsApi, type NotificationsApi } from "./notifications-api.ts";
 
 /**
- * The interface's only door into the engine: everything it can ask for, and hear of, in the workspace on screen.
+ * The interface's only way into the engine: everything it can ask for, and subscribe to, in the workspace on screen.
  *
  * What takes time returns a promise, and a failure's message is meant for the user. Records are read-only; a change
  * comes as a new one.

@@ -268,7 +268,7 @@ export class NotificationService {
   }
 
   async #openTapped({ actionId, extra }: NotificationAction): Promise<void> {
-    // The services of all accounts hear of the tap; the one on screen answers it.
+    // The services of all accounts are told of the tap; the one on screen acts on it.
     const target = this.#workspaceActive && actionId === "tap" ? notificationTarget(extra) : null;
     if (!target) return;
     const { overlay, account } = this.#services;

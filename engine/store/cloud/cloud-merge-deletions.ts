@@ -49,7 +49,7 @@ export const effectiveDeletion = (merge: CloudMerge, entity: SyncedEntity, id: s
 
 /**
  * Deletes a card that came from the cloud although it, or what it hangs on, was deleted, with all below it. The deletions
- * are stamped later than all they delete, so that they hold everywhere. Gives the stamps by card id.
+ * are stamped later than all they delete, so that they hold everywhere. Returns the stamps by card id.
  */
 export const tombstoneLocally = (
   draft: WorkspaceDraft,
@@ -66,7 +66,7 @@ export const tombstoneLocally = (
   return stamps;
 };
 
-/** Applies the pulled deletion records and gives those that a newer record here has outlived. */
+/** Applies the pulled deletion records and returns those that a newer record here has outlived. */
 export const applyDeletionRecords = (
   merge: CloudMerge,
   rows: readonly PulledRow[],

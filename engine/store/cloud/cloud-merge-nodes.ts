@@ -8,7 +8,7 @@ import { type PulledRow, textOf, timeOf } from "./pulled-rows.ts";
 
 /**
  * Merges pulled cards, each after its parent, in whatever order they came. What was deleted stays deleted, with all that
- * hangs below it. Gives the number of cards left out because their canvas or parent is not there yet.
+ * hangs below it. Returns the number of cards left out because their canvas or parent is not there yet.
  */
 export const mergeNodeRows = (merge: CloudMerge, rows: readonly PulledRow[]): number => {
   const pending = new Map(rows.map((row) => [textOf(row.id), row]));

@@ -15,7 +15,7 @@ import { RecordTable } from "./record-table.ts";
 
 /**
  * A workspace opened up for a job that touches many records: opening it at start, binding it to an account, merging what
- * the cloud sent. The draft alone changes; `toState` gives the outcome, which shares all that stayed the same.
+ * the cloud sent. The draft alone changes; `toState` returns the outcome, which shares all that stayed the same.
  */
 export class WorkspaceDraft {
   readonly canvases: RecordTable<Canvas>;

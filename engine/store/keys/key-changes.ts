@@ -2,7 +2,7 @@ import type { KeyVault, ProviderKey } from "./key-vault.ts";
 
 /** How a change of the workspace reaches the API keys beside it. */
 export interface KeyChanges extends Pick<KeyVault, "read" | "readLegacy"> {
-  /** Writes a new version of a key at once and gives its reference. */
+  /** Writes a new version of a key at once and returns its reference. */
   create(providerId: string, key: ProviderKey): Promise<string>;
   /** Marks a version that the changed workspace will no longer name. */
   supersede(providerId: string, secretRef: string | null): void;

@@ -18,7 +18,7 @@ export interface KeyVault {
   read(providerId: string, secretRef: string): Promise<ProviderKey | undefined>;
   /** The key of the older, unversioned entry. */
   readLegacy(providerId: string): Promise<string | undefined>;
-  /** Gives the new version's `secretRef`. */
+  /** Returns the new version's `secretRef`. */
   create(providerId: string, key: ProviderKey): Promise<string>;
   /** Does nothing for a null reference. */
   deleteVersion(providerId: string, secretRef: string | null): Promise<void>;

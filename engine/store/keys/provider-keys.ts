@@ -35,7 +35,7 @@ export const readProviderSecretStrictly = async (
   return key;
 };
 
-/** Puts a provider's new key, or none, in place of the one that `previous` speaks of. Gives what the workspace keeps of it. */
+/** Puts a provider's new key, or none, in place of the one that `previous` speaks of. Returns what the workspace keeps of it. */
 export const replaceProviderKey = async (
   keys: KeyChanges,
   provider: Provider,

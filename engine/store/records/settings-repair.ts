@@ -10,7 +10,7 @@ import { defaultSettings, type ModelRef, type Settings, withSettings } from "./s
 
 const maxEffortEntries = 500;
 
-/** Fills in missing settings and resets unreadable ones. Gives the same object when there is nothing to mend. */
+/** Fills in missing settings and resets unreadable ones. Returns the same object when there is nothing to mend. */
 export const repairSettings = (settings: Settings): Settings =>
   withSettings(
     Object.keys(defaultSettings).every((key) => key in settings) ? settings : { ...defaultSettings, ...settings },

@@ -72,7 +72,7 @@ export const commitAutoCanvasName = (
   return { state: replaceCanvas(state, { ...canvas, autoNamePending: false }), result: null };
 };
 
-/** Removes the canvas with its cards and gives their ids. Its memories stay: they are history of their own. */
+/** Removes the canvas with its cards and returns their ids. Its memories stay: they are history of their own. */
 export const deleteCanvas = (state: WorkspaceState, at: number, canvasId: string): Change<readonly string[]> => {
   if (!findCanvas(state, canvasId)) return { state, result: [] };
   const nodeIds = state.nodes.filter((node) => node.canvasId === canvasId).map((node) => node.id);

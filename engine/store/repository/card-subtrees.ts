@@ -61,7 +61,7 @@ export const snapshotSubtree = (state: WorkspaceState, rootId: string, withCanva
   return { ...(canvas && { canvas }), account: state.boundUserId, nodes, memories: [] };
 };
 
-/** Deletes a card with all below it and gives their ids. On request the canvas goes too when nothing is left on it. */
+/** Deletes a card with all below it and returns their ids. On request the canvas goes too when nothing is left on it. */
 export const deleteSubtree = (
   state: WorkspaceState,
   at: number,

@@ -16,7 +16,7 @@ import { interruptedTurnError } from "../records/unfinished-turns.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 
 /**
- * Brings a stored workspace up to date: older forms, keys, the first sync, turns that a restart ended, and the clock. Gives
+ * Brings a stored workspace up to date: older forms, keys, the first sync, turns that a restart ended, and the clock. Returns
  * the stored state itself when all is in order.
  */
 export const repairOnOpen = async (stored: WorkspaceState, keys: KeyChanges): Promise<WorkspaceState> => {

@@ -116,7 +116,7 @@ export class WorkspaceRepository {
     return this.mutate((state, at) => canvases.commitAutoCanvasName(state, at, name));
   }
 
-  /** Gives the ids of the cards that went with it. */
+  /** Returns the ids of the cards that went with it. */
   deleteCanvas(canvasId: string): Promise<readonly string[]> {
     return this.mutate((state, at) => canvases.deleteCanvas(state, at, canvasId));
   }

@@ -31,7 +31,7 @@ export class CloudBackend {
     return true;
   }
 
-  /** Gives the time of deletion that holds now. */
+  /** Returns the time of deletion that holds now. */
   pushTombstone({ entity, id, deletedAt }: Tombstone): number {
     const current = Number(this.#tombstones.get(keyOf({ entity, id }))?.deleted_at ?? -1);
     const effective = Math.max(current, deletedAt);
@@ -68,7 +68,7 @@ export interface SyncOptions {
 }
 
 /**
- * One sync of a workspace, with the rules that the app's own engine follows. Gives whether the workspace and the cloud
+ * One sync of a workspace, with the rules that the app's own engine follows. Returns whether the workspace and the cloud
  * agreed at its end.
  */
 export const syncWorkspace = async (

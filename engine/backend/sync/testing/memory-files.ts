@@ -20,7 +20,7 @@ export class MemoryFiles implements SyncedFiles {
     for (const attachment of attachments) this.stored.delete(parseAttachmentRecord(attachment)?.file ?? "");
   }
 
-  /** Stores a text file and gives its record. */
+  /** Stores a text file and returns its record. */
   add(name: string, text = name): StoredAttachment {
     const attachment = textAttachment(name, text);
     this.stored.set(attachment.file, new TextEncoder().encode(text));

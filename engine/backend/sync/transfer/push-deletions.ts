@@ -41,7 +41,7 @@ export const clearStaleRemoteTombstones = async (
   }
 };
 
-/** Gives the time of the deletion that the cloud now holds: this one, or a later one from elsewhere. */
+/** Returns the time of the deletion that the cloud now holds: this one, or a later one from elsewhere. */
 const pushTombstoneIfNewer = async (session: SyncSession, { entity, id, deletedAt }: Tombstone): Promise<number> => {
   const table = () => session.client.from("tombstones");
   const isTaken = await writeRow({

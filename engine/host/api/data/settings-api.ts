@@ -10,7 +10,7 @@ export const createSettingsApi = ({
 }: Pick<WorkspaceServices, "repo" | "sync" | "notifications">) => ({
   get: (): Promise<Settings> => repo.getSettings(),
 
-  /** Changes some settings and gives them all. Read receipts and the inbox are merged with what is stored. */
+  /** Changes some settings and returns them all. Read receipts and the inbox are merged with what is stored. */
   set: async (patch: Partial<Settings>): Promise<Settings> => {
     const settings = await repo.setSettings(patch);
     // At once, so that the account's other devices do not announce what was read here.

@@ -17,6 +17,8 @@ export interface Phone extends Workspace {
   readonly permissionRequests: () => number;
   /** The pages that the app opened in the system browser. */
   readonly openedPages: readonly string[];
+  /** What it wrote for whoever looks into its faults. */
+  readonly diagnostics: readonly string[];
   /** What its secure storage holds of the sign-in. */
   readonly session: string;
 }
@@ -30,6 +32,7 @@ export const openPhone = async (
   // Each phone has files of its own.
   vi.stubGlobal("indexedDB", new IDBFactory());
   const openedPages: string[] = [];
+  const diagnostics: string[] = [];
   let permissionRequests = 0;
   const localNotifications: LocalNotificationDriver = {
     permission: async () => "prompt",
@@ -46,7 +49,7 @@ export const openPhone = async (
     ...createBrowserPlatform(),
     native: true,
     localNotifications,
-    writeDiagnostic: () => undefined,
+    writeDiagnostic: (text: string) => void diagnostics.push(text),
     openExternalUrl: async (url: string) => openedPages.push(url) > 0,
   };
   const session = JSON.stringify(await backend.auth.openSession(person));
@@ -60,7 +63,7 @@ export const openPhone = async (
   const { repository } = await openRepository({ boundUserId: person.id, ...stored });
   const shared = { platform, auth, accounts: oneAccount, otherAccounts };
   const workspace = await createWorkspace(shared, { repo: repository, owner: () => repository.boundAccountId() });
-  return { ...workspace, permissionRequests: () => permissionRequests, openedPages, session };
+  return { ...workspace, permissionRequests: () => permissionRequests, openedPages, diagnostics, session };
 };
 
 const refuse = async (): Promise<never> => {
