@@ -24,3 +24,8 @@ export interface AgentCard {
   readonly canvasId: string;
   readonly providerId: string;
 }
+
+/** A card that a computer has just made. Neither sync nor the computer's own report may have told of it yet. */
+export interface CreatedCard extends AgentCard {
+  readonly deviceId: string;
+}

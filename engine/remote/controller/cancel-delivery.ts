@@ -65,8 +65,8 @@ const stopUnconfirmed = async (
   if (row.state !== "succeeded") return nothingRuns;
   const { nodeId } = row.result;
   if (!nodeId) throw failure;
-  const { canvasId, engine } = pending.command;
-  remember(state, { id: nodeId, canvasId, providerId: providerOf(engine) });
+  const { canvasId, engine, deviceId } = pending.command;
+  remember(state, { id: nodeId, canvasId, providerId: providerOf(engine), deviceId });
   const stopped = await cancel(state, nodeId);
   state.pending.drop(pending);
   return { ...stopped, nodeId, deliveryCancelled: false };

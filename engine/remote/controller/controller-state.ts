@@ -1,5 +1,5 @@
 import { type Wait, wait } from "#engine/shared/async.ts";
-import type { AgentCard, AgentServices } from "./agent-services.ts";
+import type { AgentServices, CreatedCard } from "./agent-services.ts";
 import { AgentUser } from "./agent-user.ts";
 import { DeliveryRecords } from "./delivery/delivery-records.ts";
 import { PendingCommands } from "./delivery/pending-commands.ts";
@@ -16,8 +16,8 @@ export interface ControllerState extends Omit<AgentServices, "userId" | "sync" |
   readonly syncs: SyncRequests;
   readonly pending: PendingCommands;
   readonly deliveries: DeliveryRecords;
-  /** Cards that a computer made for this phone and that sync may not have brought yet, by id. */
-  readonly created: Map<string, AgentCard>;
+  /** The last cards that computers made for this phone, by id. */
+  readonly created: Map<string, CreatedCard>;
   /** By side chat id. */
   readonly sideChats: Map<string, SideChatSession>;
   /** The last transfer of each file, which the next one waits for. */

@@ -1,13 +1,13 @@
 import type { RemoteCanvas, RemoteDevice } from "../devices/device-records.ts";
 import { resolveRemoteCard } from "../devices/resolve-card.ts";
 import { providerOf } from "./agent-engines.ts";
-import type { AgentCard } from "./agent-services.ts";
+import type { AgentCard, CreatedCard } from "./agent-services.ts";
 import type { ControllerState } from "./controller-state.ts";
 
 const mostCreated = 50;
 
-/** Keeps a card that a computer has just made, so that the next command can be about it before sync has brought it. */
-export const remember = ({ created }: ControllerState, card: AgentCard): void => {
+/** Keeps a card that a computer has just made, so that the next command can be about it at once. */
+export const remember = ({ created }: ControllerState, card: CreatedCard): void => {
   created.set(card.id, card);
   const [oldest] = created.keys();
   if (created.size > mostCreated && oldest !== undefined) created.delete(oldest);
@@ -16,9 +16,7 @@ export const remember = ({ created }: ControllerState, card: AgentCard): void =>
 /** The card as this phone knows it: stored here, just made for it, or only seen on a computer. */
 export const readNode = async (state: ControllerState, nodeId: string): Promise<AgentCard | undefined> => {
   const owner = await state.user.id();
-  const local = await state.getNode(nodeId);
-  if (local) state.created.delete(nodeId);
-  const known = local ?? state.created.get(nodeId);
+  const known = (await state.getNode(nodeId)) ?? state.created.get(nodeId);
   if (known) return known;
 
   const devices = await state.devices.read();

@@ -64,9 +64,9 @@ export const removeInput = async (state: ControllerState, nodeId: string, inputI
 
 /** After a stop, Claude Code goes on with what waits. Answers the card of the first input. */
 export const resumeQueue = async (state: ControllerState, nodeId: string): Promise<{ readonly nodeId: string }> => {
-  const { result } = await command(state, { nodeId, action: "resume-queue" });
+  const { result, device_id: deviceId } = await command(state, { nodeId, action: "resume-queue" });
   if (!result.nodeId) throw new Error("电脑未返回新卡片 / Computer did not return a new card");
   const card = await readNode(state, nodeId);
-  if (card) remember(state, { ...card, id: result.nodeId });
+  if (card) remember(state, { ...card, id: result.nodeId, deviceId });
   return { nodeId: result.nodeId };
 };

@@ -83,10 +83,10 @@ const sendRemote = async (
 
   const fields = messageFields(message);
   const asked = { owner, nodeId: parentId, action: "send", fields, attachments } as const;
-  const { result } = await command(state, asked, { delivery });
+  const { result, device_id: deviceId } = await command(state, asked, { delivery });
   if (result.deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
   const { nodeId } = result;
   if (!nodeId) throw new Error("电脑未返回新卡片 / Computer did not return a new card");
-  remember(state, { ...parent, id: nodeId });
+  remember(state, { ...parent, id: nodeId, deviceId });
   return { nodeId };
 };

@@ -50,7 +50,7 @@ export const startSession = async (
   if (row.result.deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
   const { nodeId } = row.result;
   if (!nodeId) throw new Error("Computer did not return a new card");
-  remember(state, { id: nodeId, canvasId, providerId: providerOf(engine) });
+  remember(state, { id: nodeId, canvasId, providerId: providerOf(engine), deviceId: target.deviceId });
   return { nodeId };
 };
 

@@ -94,20 +94,23 @@ const findOwner = async (
   card: AgentCard,
   action: RemoteAction,
 ): Promise<Owner> => {
+  const isMessage = action === "send";
   const resolve = async (maxAgeMs: number): Promise<CardResolution> => {
     const devices = await state.devices.read(maxAgeMs);
     await state.user.requireSame(userId, accountChanged);
-    return resolveRemoteCard(devices, card.canvasId, card.id, state.now());
+    const resolution = resolveRemoteCard(devices, card.canvasId, card.id, state.now());
+    if (resolution.state !== "offline") return resolution;
+    // A computer that has just begun a canvas may not have told of it yet.
+    const maker = devices.find(({ id }) => id === state.created.get(card.id)?.deviceId);
+    return maker ? { state: "ready", device: maker, canvas: null } : resolution;
   };
 
-  if (action === "cancel") {
-    // A stop should not wait for news of a card that was at work a moment ago.
-    const { device, canvas, state: known } = await resolve(5_000);
-    if (device && canvas?.activeNodeIds?.includes(card.id)) return { device, isReady: known === "ready" };
-  }
-  const isMessage = action === "send";
-  const { device, state: found } = await resolve(isMessage ? 5_000 : 750);
-  if (device && (found === "ready" || !isMessage)) return { device, isReady: found === "ready" };
+  // A stop should not wait for news of a card that was at work a moment ago.
+  const recent = action === "cancel" ? await resolve(5_000) : null;
+  const isAtWork = recent?.canvas?.activeNodeIds?.includes(card.id);
+  const { device, state: found } = recent && isAtWork ? recent : await resolve(isMessage ? 5_000 : 750);
+  const isReady = found === "ready";
+  if (device && (isReady || !isMessage)) return { device, isReady };
   state.devices.clear();
   throw new Error(found === "ambiguous" ? severalOwners : isMessage ? cannotWork : offline);
 };
