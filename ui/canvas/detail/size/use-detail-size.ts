@@ -1,5 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from "react";
-import { liesIn } from "#ui/shared/event-targets.ts";
+import { useCallback, useRef, useState } from "react";
+import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { clampFontSize, readFontSize, readPreferredWidth, saveFontSize, savePreferredWidth } from "./detail-size.ts";
 
@@ -28,16 +28,9 @@ export const useFontSize = (): readonly [size: number, changeSize: ChangeFontSiz
   return [size, changeSize];
 };
 
-/** Escape ends it, unless that press closes something that lies over the panel. */
+/** Escape ends it, once nothing lies over the panel any more. Back is the shell's. */
 export const useFullScreen = (): readonly [isOn: boolean, setOn: (on: boolean) => void] => {
   const [isOn, setOn] = useState(false);
-  useEffect(() => {
-    if (!isOn) return undefined;
-    const onKeyDown = ({ key, defaultPrevented, isComposing, target }: KeyboardEvent): void => {
-      if (key === "Escape" && !defaultPrevented && !isComposing && !liesIn(target, "dialog")) setOn(false);
-    };
-    window.addEventListener("keydown", onKeyDown);
-    return () => window.removeEventListener("keydown", onKeyDown);
-  }, [isOn]);
+  useDismiss(isOn, ({ by }) => by === "escape" && setOn(false));
   return [isOn, setOn];
 };
