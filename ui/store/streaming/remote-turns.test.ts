@@ -37,8 +37,12 @@ test("cards that only the computer knows are shown and followed, grow, and stay 
   adoptRemoteQueuedTurns("sea", computer.report("sea"));
   expect(state().nodes.get("agent 2")).toMatchObject({ assistantMessage: "Working", agent: { type: "codex" } });
   expect(state().nodes.get("moon")).toBe(nodes.get("moon"));
+  const grown = state().nodes;
+  computer.write("agent 2", " on it");
+  adoptRemoteQueuedTurns("sea", computer.report("sea"));
+  expect(state().nodes).toBe(grown);
   for (const canvasId of ["sky", "sea"]) await openCanvas(canvasId);
-  expect(state().nodes.get("agent 2")?.assistantMessage).toBe("Working");
+  expect(state().nodes.get("agent 2")?.assistantMessage).toBe("Working on it");
 });
 
 test("a card shows what its agent does, until it has ended here", async () => {

@@ -3,7 +3,7 @@ import { mergeRemoteTurn, remoteTurnToNode, rootTurnToNode } from "#engine/remot
 import { collectRemoteTurns } from "#engine/remote/devices/remote-turns.ts";
 import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
 import type { AppState, Card } from "../app-state.ts";
-import { appStore } from "../app-store.ts";
+import { appStore, growCard } from "../app-store.ts";
 import { selectionAfterSend } from "../card-choice.ts";
 import { withEntry } from "../immutable-updates.ts";
 import { sentCard } from "../sending/sent-card.ts";
@@ -28,9 +28,20 @@ export const adoptRemoteQueuedTurns = (canvasId: string, turns: readonly RemoteT
     if (card) merged.set(card.id, mergeReport(card, turn));
   }
   const next = shareStructure(nodes, merged);
-  if (next === nodes) return;
-  for (const [id, card] of next) if (card !== nodes.get(id)) session.unlistedCards.set(card, true);
-  appStore.setState({ nodes: next, selectedNodeId: selectionAfter(adopted, selectedNodeId) });
+  const changed = [...next.values()].filter((card) => card !== nodes.get(card.id));
+  for (const card of changed) session.unlistedCards.set(card, true);
+  if (changed.every((card) => hasOnlyGrown(nodes.get(card.id), card))) changed.forEach(growCard);
+  else appStore.setState({ nodes: next, selectedNodeId: selectionAfter(adopted, selectedNodeId) });
+};
+
+/** Then no view but its own needs to hear of it. See `AppState.nodes`. */
+const hasOnlyGrown = (before: Card | undefined, card: Card): boolean => {
+  if (!before) return false;
+  const rest = { ...card, assistantMessage: before.assistantMessage, reasoningMessage: before.reasoningMessage };
+  const hadText = (["assistantMessage", "reasoningMessage"] as const).every(
+    (field) => card[field] === before[field] || before[field].trimStart() !== "",
+  );
+  return hadText && shareStructure(before, rest) === before;
 };
 
 const mergeReport = (card: Card, turn: RemoteTurn): Card => {
