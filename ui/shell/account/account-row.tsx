@@ -1,8 +1,8 @@
-import { type PointerEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import type { AccountSummary } from "#engine/backend/session/session-manager.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
-import { exceedsPanSlop } from "#ui/shared/gestures/gesture-values.ts";
+import { useLongPress } from "#ui/shared/gestures/use-long-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AccountAvatar } from "./account-avatar.tsx";
 
@@ -31,7 +31,7 @@ export const AccountRow = ({ account, disabled, showsActions, onShowActions, onC
         className="menu-item"
         aria-current={active || undefined}
         disabled={disabled}
-        onPointerDown={startHold}
+        onPointerDown={(event) => event.pointerType !== "mouse" && startHold(event)}
         onContextMenu={(event) => {
           event.preventDefault();
           showActions();
@@ -52,32 +52,6 @@ export const AccountRow = ({ account, disabled, showsActions, onShowActions, onC
       )}
     </div>
   );
-};
-
-const holdMs = 500;
-
-/** Returns the handler for the start of a press. A finger or a pen that then rests has made a long one. */
-const useLongPress = (onLongPress: () => void): ((event: PointerEvent) => void) => {
-  const [start, setStart] = useState<{ readonly x: number; readonly y: number } | null>(null);
-  const onHeld = useEffectEvent(onLongPress);
-  useEffect(() => {
-    if (!start) return;
-    const listening = new AbortController();
-    const options = { capture: true, signal: listening.signal };
-    const timer = setTimeout(() => onHeld(), holdMs);
-    const end = (): void => {
-      clearTimeout(timer);
-      listening.abort();
-    };
-    for (const name of ["pointerup", "pointercancel", "scroll"]) window.addEventListener(name, end, options);
-    window.addEventListener(
-      "pointermove",
-      ({ clientX, clientY }) => exceedsPanSlop(clientX - start.x, clientY - start.y) && end(),
-      options,
-    );
-    return end;
-  }, [start]);
-  return ({ pointerType, clientX, clientY }) => setStart(pointerType === "mouse" ? null : { x: clientX, y: clientY });
 };
 
 interface AccountActionMenuProps {

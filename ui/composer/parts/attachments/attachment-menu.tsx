@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { moveFocusByArrows } from "#ui/shared/controls/menu-keys.ts";
 import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
 import { type PressSource, pressSource, usePress } from "#ui/shared/gestures/use-press.ts";
@@ -119,15 +120,6 @@ const MenuPanel = ({ rules, button, openedBy, onClose }: MenuPanelProps) => {
       </button>
     </div>
   );
-};
-
-const moveFocusByArrows = (event: KeyboardEvent<HTMLElement>): void => {
-  const items = [...event.currentTarget.querySelectorAll("button")];
-  const at = items.findIndex((item) => item.matches(":focus"));
-  const next = { ArrowDown: (at + 1) % items.length, ArrowUp: Math.max(at, 0) - 1, Home: 0, End: -1 }[event.key];
-  if (next === undefined) return;
-  event.preventDefault();
-  items.at(next)?.focus();
 };
 
 /** Holds the menu above its button, which moves while the keyboard closes. Returns the function that ends it. */
