@@ -7,6 +7,7 @@ import { isAgentProvider } from "#engine/shared/identifiers.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { CompletionSummaryItem } from "#engine/store/repository/card-operations.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
+import type { PendingAttachment } from "./attachment-api.ts";
 
 export type NodeApi = ReturnType<typeof createNodeApi>;
 
@@ -15,6 +16,12 @@ export interface SendRequest extends ChatSendRequest {
   readonly execution?: AgentExecution | undefined;
   /** For an agent: stands for the message until its card is there. "delivery:" and a new UUID. */
   readonly deliveryId?: string | undefined;
+}
+
+/** An agent takes files of every kind, while a model gets those alone that it can read. */
+export interface AgentSendRequest extends Omit<SendRequest, "attachments" | "execution"> {
+  readonly execution: AgentExecution;
+  readonly attachments?: readonly PendingAttachment[] | undefined;
 }
 
 /** What came of stopping an agent's card, or a message on its way to one. */
@@ -38,8 +45,8 @@ export const createNodeApi = ({
   deletedIds: (): Promise<readonly string[]> => repo.getDeletedNodeIds(),
 
   /** Resolves as soon as the card is there. Its answer comes through `events`. */
-  send: async (request: SendRequest): Promise<SentMessage> => {
-    if (request.execution || isAgentProvider(request.providerId)) return agents.send(request);
+  send: async (request: SendRequest | AgentSendRequest): Promise<SentMessage> => {
+    if (isForAgent(request)) return agents.send(request);
     void notifications.preparePermission();
     const sent = await chat.send(request);
     void sync.pushLocalChanges();
@@ -89,3 +96,6 @@ const stopElsewhere = (): string =>
     "这条回复正在另一台设备上生成，请在那台设备上停止。",
     "Another device is writing this answer. Stop it there.",
   );
+
+const isForAgent = (request: SendRequest | AgentSendRequest): request is AgentSendRequest =>
+  request.execution !== undefined || isAgentProvider(request.providerId);
