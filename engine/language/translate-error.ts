@@ -1,4 +1,4 @@
-import { messageOf, secureStorageFailures } from "#engine/shared/errors.ts";
+import { messageOf, requestTimedOut, secureStorageFailures } from "#engine/shared/errors.ts";
 import type { FailureTable } from "#engine/shared/failures.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { accountFailures } from "./failures/account-failures.ts";
@@ -25,6 +25,7 @@ const failureTables: readonly FailureTable[] = [
   providerFailures,
   remoteFailures,
   secureStorageFailures,
+  { requestTimedOut },
   syncFailures,
   turnFailures,
   workspaceFailures,

@@ -1,3 +1,6 @@
+import { requestTimedOut } from "./errors.ts";
+import { failureText } from "./failures.ts";
+
 /** An abort ends the wait at once, and fails it with the signal's reason. */
 export const wait = (milliseconds: number, signal?: AbortSignal): Promise<void> =>
   new Promise((done, fail) => {
@@ -100,7 +103,7 @@ export const untilAborted = <Result>(work: Promise<Result>, signal: AbortSignal 
 export const withTimeout = async <Result>(
   task: (signal: AbortSignal) => Promise<Result>,
   milliseconds: number,
-  message = "Request timed out",
+  message = failureText(requestTimedOut),
 ): Promise<Result> => {
   const controller = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,5 +1,8 @@
 import { type Failure, failureText } from "./failures.ts";
 
+/** For a task that had a time limit and no words of its own. */
+export const requestTimedOut = ["Request timed out", "请求超时，请检查网络后重试"] as const satisfies Failure;
+
 /** The local data may not be bound to the account that asks for it. */
 export class SessionBindingRejectedError extends Error {
   override readonly name = "SessionBindingRejectedError";

@@ -1,3 +1,5 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { type ClaudeCommand, validateClaudeCommand } from "./claude-commands.ts";
 import { assert, isOneOf } from "./value-checks.ts";
 
@@ -27,7 +29,7 @@ export const parseClaudeSlashArguments = (name: string, argumentText: string): C
     case "export":
       return { name, target: text };
     default:
-      throw new Error(`/${name} does not accept arguments`);
+      throw createError(remoteFailures.commandTakesNothing, { command: `/${name}` });
   }
 };
 

@@ -1,3 +1,5 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import {
   type ClaudeReference,
@@ -54,7 +56,7 @@ const validateReviewTarget = (target: Readonly<Record<string, unknown>>): Review
     case "custom":
       return { type, instructions: reviewArgument(instructions, longestReviewInstructions) };
     default:
-      throw new Error("Unsupported review target");
+      throw createError(remoteFailures.reviewTargetInvalid);
   }
 };
 

@@ -1,4 +1,6 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { untilAborted } from "#engine/shared/async.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { engineOf } from "./agent-engines.ts";
 import { type AgentMessage, engineOfMessage, messageFields } from "./agent-message.ts";
 import type { ControllerState } from "./controller-state.ts";
@@ -74,8 +76,7 @@ const sendRemote = async (
   const parent = await readNode(state, parentId);
   if (!parent)
     throw new Error("卡片尚未同步到此设备，请稍后重试 / Card has not synced to this device yet; retry shortly");
-  if (engineOf(parent.providerId) !== engineOfMessage(message))
-    throw new Error("Select the original conversation engine");
+  if (engineOf(parent.providerId) !== engineOfMessage(message)) throw createError(remoteFailures.otherEngine);
   if (parent.canvasId !== canvasId) throw new Error("卡片不属于此画布 / Card does not belong to this canvas");
   if (codebaseIds.length > 0) {
     throw new Error("请在执行电脑选择工作目录 / Select the working directory on the computer");

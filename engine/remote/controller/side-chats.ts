@@ -1,3 +1,5 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { SideChat } from "../commands/command-result.ts";
 import type { SideChatOperation } from "../commands/envelope.ts";
@@ -14,7 +16,7 @@ export const sideChatOpen = async (state: ControllerState, nodeId: string): Prom
   const owner = await state.user.require();
   for (const session of sideChats.values()) if (session.owner !== owner) sideChats.delete(session.id);
   const unopened = [...sideChats.values()].find((session) => !session.isOpened && session.nodeId === nodeId);
-  if (!unopened && sideChats.size >= mostOpen) throw new Error("Close unused side chats first");
+  if (!unopened && sideChats.size >= mostOpen) throw createError(remoteFailures.tooManySideChats);
   const session = unopened ?? { id: newId(), owner, nodeId, isOpened: false, home: null };
   sideChats.set(session.id, session);
   try {
@@ -61,7 +63,7 @@ const ask = async (
 ): Promise<SideChat> => {
   const { sideChat } = await tell(state, session, operation, text);
   if (sideChat?.id !== session.id || sideChat.nodeId !== session.nodeId) {
-    throw new Error("Remote computer returned no side chat");
+    throw createError(remoteFailures.noSideChat);
   }
   return sideChat;
 };

@@ -1,3 +1,5 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { RemoteCommand } from "../commands/envelope.ts";
 import type { RemoteDevice } from "../devices/device-records.ts";
@@ -19,8 +21,8 @@ export const startSession = async (
 ): Promise<SentMessage> => {
   const { canvasId, execution, attachments = [], codebaseIds = [] } = message;
   const target = execution?.remoteTarget;
-  if (!execution || !target) throw new Error("Select a computer");
-  if (codebaseIds.length > 0) throw new Error("Select the working directory on the computer");
+  if (!execution || !target) throw createError(remoteFailures.noComputer);
+  if (codebaseIds.length > 0) throw createError(remoteFailures.noDirectory);
 
   const fields = firstMessageFields(message, target.directory);
   const engine = execution.type;
@@ -49,7 +51,7 @@ export const startSession = async (
   const row = await issueCommand(state, { owner, key: `${canvasId}:start`, signature }, prepare, { delivery });
   if (row.result.deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
   const { nodeId } = row.result;
-  if (!nodeId) throw new Error("Computer did not return a new card");
+  if (!nodeId) throw createError(remoteFailures.noCard);
   remember(state, { id: nodeId, canvasId, providerId: providerOf(engine), deviceId: target.deviceId });
   return { nodeId };
 };
@@ -57,6 +59,6 @@ export const startSession = async (
 const requireStart = (device: RemoteDevice | undefined, command: AskedCommand): void => {
   const snapshot = device?.snapshot;
   const isReady = command.engine === "claude-code" ? snapshot?.claudeCode?.available : snapshot?.ready;
-  if (!snapshot?.canStart || !isReady) throw new Error("Selected computer is offline or the agent is unavailable");
+  if (!snapshot?.canStart || !isReady) throw createError(remoteFailures.computerUnavailable);
   requireAbilities(command, { snapshot, isReady });
 };

@@ -1,4 +1,6 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
+import { createError } from "#engine/shared/failures.ts";
 import type { TransferredFile } from "../commands/command-result.ts";
 import type { ControllerState } from "./controller-state.ts";
 import { command } from "./delivery/card-command.ts";
@@ -17,7 +19,7 @@ export const transferFile = async (
     await state.user.requireSame(owner);
     const asked = { owner, nodeId, action: "transfer", fields: { source: path } } as const;
     const { result } = await command(state, asked, { onProgress });
-    if (!result.file) throw new Error("Remote computer returned no file");
+    if (!result.file) throw createError(remoteFailures.noFile);
     onProgress?.({ phase: "preparing", percent: 100 });
     return result.file;
   };

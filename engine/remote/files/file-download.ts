@@ -1,7 +1,9 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import type { Platform } from "#engine/platform/platform.ts";
 import { webViewFetch } from "#engine/platform/web-view-http.ts";
 import { withTimeout, yieldToPage } from "#engine/shared/async.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { maxTransferBytes } from "../commands/envelope.ts";
 
 export type ReportProgress = (progress: DeliveryProgress) => void;
@@ -21,7 +23,7 @@ export const downloadFile = async (
     async (signal) => {
       const response = await webViewFetch(http)(url, { signal });
       if (!response.ok) throw new Error("文件下载失败 / File download failed");
-      if (!response.body) throw new Error("File download unavailable");
+      if (!response.body) throw createError(remoteFailures.fileUnavailable);
       return readBounded(response.body, size, onProgress);
     },
     limitMs,
@@ -44,17 +46,18 @@ export const readBounded = async (
     reported = percent;
   };
   try {
-    if (!Number.isSafeInteger(size) || size < 0 || size > maxTransferBytes) throw new Error("Invalid file size");
+    if (!Number.isSafeInteger(size) || size < 0 || size > maxTransferBytes)
+      throw createError(remoteFailures.fileSizeInvalid);
     const bytes = new Uint8Array(size);
     report();
     for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
-      if (received + piece.value.length > size) throw new Error("Transferred file size mismatch");
+      if (received + piece.value.length > size) throw createError(remoteFailures.transferSizeDiffers);
       bytes.set(piece.value, received);
       received += piece.value.length;
       report();
       await yieldToPage();
     }
-    if (received < size) throw new Error("Transferred file size mismatch");
+    if (received < size) throw createError(remoteFailures.transferSizeDiffers);
     return bytes;
   } catch (error) {
     void reader.cancel().catch(() => undefined);

@@ -1,6 +1,8 @@
 import { openAttachmentBytes, openInBrowser } from "#engine/context/attachments/open-attachment.ts";
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import type { FileDriver, Platform, SavedFile } from "#engine/platform/platform.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { digestFile } from "#engine/shared/file-digest.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { readNumber, readOneOf, readOr, readRecord } from "#engine/shared/read-data.ts";
@@ -83,9 +85,9 @@ const downloadChecked = async (
 ): Promise<Uint8Array<ArrayBuffer>> => {
   const downloaded = await downloadFile(platform, url, size, onProgress);
   onProgress?.({ phase: "saving", percent: 100 });
-  if (downloaded.length !== size) throw new Error("File size mismatch");
+  if (downloaded.length !== size) throw createError(remoteFailures.fileSizeDiffers);
   const file = await digestFile(downloaded);
-  if (file.sha256 !== sha256) throw new Error("File checksum mismatch");
+  if (file.sha256 !== sha256) throw createError(remoteFailures.fileChecksumDiffers);
   return file.bytes;
 };
 

@@ -1,3 +1,5 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { createError } from "#engine/shared/failures.ts";
 import type { TransferredFile } from "../commands/command-result.ts";
 import { maxTransferBytes } from "../commands/envelope.ts";
 import { isLocalFilePath, isMarkdownPath, lastSegment, maxMarkdownBytes } from "../commands/local-paths.ts";
@@ -68,10 +70,10 @@ export const createGeneratedFileAccess = (services: GeneratedFileServices): Acce
     const file = await services.transfer(nodeId, path, onProgress);
     onProgress({ phase: "preparing", percent: 100 });
     try {
-      if (!isTransferOf(owner, file, maxTransferBytes)) throw new Error("Invalid remote file");
+      if (!isTransferOf(owner, file, maxTransferBytes)) throw createError(remoteFailures.fileInvalid);
       await requireOwner(owner);
       if (action === "read") {
-        if (!services.read || file.size > maxMarkdownBytes) throw new Error("Markdown preview limit is 2 MB");
+        if (!services.read || file.size > maxMarkdownBytes) throw createError(remoteFailures.markdownTooLarge);
         const text = await services.read(file, onProgress);
         await requireOwner(owner);
         return { location: "remote", text };
@@ -94,7 +96,7 @@ export const createGeneratedFileAccess = (services: GeneratedFileServices): Acce
     if (!isLocalFilePath(path) || !actions.includes(action)) {
       throw new Error("无效的文件路径或操作 / Invalid file path or action");
     }
-    if (action === "read" && !isMarkdownPath(path)) throw new Error("Select a Markdown file");
+    if (action === "read" && !isMarkdownPath(path)) throw createError(remoteFailures.noMarkdown);
     const owner = await services.owner();
     if (!owner) throw new Error("请先登录以下载文件 / Sign in to download files");
     const fileKey = JSON.stringify([owner, nodeId, path]);

@@ -5,9 +5,11 @@ import {
   validateAttachments,
 } from "#engine/context/attachments/agent-attachments.ts";
 import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { mapWithConcurrency, withTimeout } from "#engine/shared/async.ts";
 import { sha256Hex } from "#engine/shared/bytes.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import { createError } from "#engine/shared/failures.ts";
 import type { RelayConnection } from "./relay-connection.ts";
 import { isRetryableUpload } from "./relay-errors.ts";
 
@@ -151,8 +153,8 @@ export const downloadAttachments = async (
         throw new Error(`附件下载失败 / Attachment download failed: ${error?.message ?? "Missing attachment"}`);
       }
       const bytes = new Uint8Array(await data.arrayBuffer());
-      if (bytes.length !== attachment.size) throw new Error("Attachment size mismatch");
-      if ((await sha256Hex(bytes)) !== attachment.sha256) throw new Error("Attachment checksum mismatch");
+      if (bytes.length !== attachment.size) throw createError(remoteFailures.attachmentSizeDiffers);
+      if ((await sha256Hex(bytes)) !== attachment.sha256) throw createError(remoteFailures.attachmentChecksumDiffers);
       return { ...attachment, source: "memory", data: bytes } as const;
     });
     await relay.requireUser(owner, "Account changed");

@@ -1,5 +1,7 @@
 import type { BackendClient, BackendQuery, BackendResult } from "#engine/backend/http/backend-client.ts";
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { anySignal, requireValue, type Wait, wait, withTimeout } from "#engine/shared/async.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import {
   accountChanged,
   isInterruption,
@@ -76,7 +78,7 @@ export class RelayConnection {
     values: Readonly<Record<string, unknown>>,
     { refusal = relayRefusal, ...request }: RelayRequest & { readonly refusal?: (message: string) => Error } = {},
   ): Promise<unknown> {
-    requireValue(await this.userId(), "Sign in to your Mossferry account to use remote Agent control");
+    requireValue(await this.userId(), failureText(remoteFailures.signIn));
     const { data, error } = await this.request((client) => client.rpc(rpc, values), {
       operation: rpc,
       retry: false,

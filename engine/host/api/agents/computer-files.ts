@@ -1,10 +1,12 @@
 import type { AttachmentBucket } from "#engine/backend/http/backend-client.ts";
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { decodeMarkdown, isLocalFilePath } from "#engine/remote/commands/local-paths.ts";
 import { downloadFile } from "#engine/remote/files/file-download.ts";
 import { openDownloadedFile, previewTransferredFile, saveTransferredFile } from "#engine/remote/files/file-saving.ts";
 import { createGeneratedFileAccess } from "#engine/remote/files/generated-file.ts";
 import { readRemoteImage } from "#engine/remote/files/remote-image.ts";
 import { sha256Hex } from "#engine/shared/bytes.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { isAgentProvider } from "#engine/shared/identifiers.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
 
@@ -41,7 +43,7 @@ export const createComputerFiles = ({
     const key = JSON.stringify([owner, nodeId, path]);
     const download = async (place: string): Promise<Uint8Array<ArrayBuffer>> => {
       const { data, error } = await bucketOf(place).download(place);
-      if (!data) throw error ?? new Error("Image download failed");
+      if (!data) throw error ?? createError(remoteFailures.imageNotDownloaded);
       return new Uint8Array(await data.arrayBuffer());
     };
     const reading =
@@ -74,7 +76,7 @@ export const createComputerFiles = ({
         previewTransferredFile(platform, file, await signedUrl(file.key), onProgress),
       read: async (file, onProgress) => {
         const bytes = await downloadFile(platform, await signedUrl(file.key), file.size, onProgress);
-        if ((await sha256Hex(bytes)) !== file.sha256) throw new Error("File checksum mismatch");
+        if ((await sha256Hex(bytes)) !== file.sha256) throw createError(remoteFailures.fileChecksumDiffers);
         return decodeMarkdown(bytes);
       },
       open: (uri) => openDownloadedFile(platform, uri),

@@ -1,4 +1,6 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import type { DeliveryProgress, RemoteDeliveryProgressEvent } from "#engine/shared/event-hub.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { RemoteCommandRow } from "../../relay/command-row.ts";
 import type { PendingCommand } from "./pending-commands.ts";
@@ -11,7 +13,7 @@ export interface SentMessage {
 }
 
 /** The reason with which a delivery's signal aborts when its message was taken back. */
-export const takenBack = new Error("Delivery cancelled");
+export const takenBack = createError(remoteFailures.deliveryCancelled);
 
 /** A message on its way to a computer, from the first preparation until its card is there. */
 export class DeliveryRecord {
