@@ -4,7 +4,7 @@ import { ComputerRelay } from "#engine/remote/relay/computer-relay.ts";
 import { type RelayAccount, RelayConnection } from "#engine/remote/relay/relay-connection.ts";
 import { requireValue } from "#engine/shared/async.ts";
 import { sha256Hex } from "#engine/shared/bytes.ts";
-import type { AgentPace } from "./agents/agent.ts";
+import type { AgentPace, Workplace } from "./agents/agent.ts";
 import { type AgentCanvas, Agents } from "./agents/agents.ts";
 import { CloudCards } from "./agents/cloud-cards.ts";
 import { Questions } from "./agents/questions.ts";
@@ -78,10 +78,15 @@ export const startComputer = async ({
   const startApp = () => {
     const changed = (): void => app.changed();
     const questions = new Questions(changed);
-    const workplace = { home, pace, questions, changed, misbehave, restart: () => void restart(), openAnother };
-    const agents = new Agents({ canvases, cards, workplace, files: new MessageFiles(connection, userId, home) });
+    const files = new MessageFiles(connection, userId, home);
+    const workplace: Workplace = {
+      ...{ home, pace, questions, changed, misbehave, openAnother },
+      isOffline: () => faults.isOffline,
+      restart: () => void restart(),
+    };
+    const agents = new Agents({ canvases, cards, workplace, files });
     const parts: ComputerParts = {
-      ...{ home, relay, client, userId, agents, questions, sideChats: new SideChats(pace.activityMs * 2) },
+      ...{ home, relay, client, userId, files, agents, questions, sideChats: new SideChats(pace.activityMs * 2) },
       ...{ claudePanels: createClaudePanels(home), codexPanels: createCodexPanels(home) },
     };
     const app = new AppRun({

@@ -47,7 +47,7 @@ const abilities: Required<DeviceAbilities> = {
   directoryBrowse: true,
   sessionHistory: true,
   commandPanels: true,
-  // Both become true with the other end of the voice connection.
+  // The panel "voice" has nobody to talk to.
   voice: false,
   voiceStart: false,
   turnCommands: true,

@@ -12,12 +12,14 @@ import { findReferences } from "./browse/find-references.ts";
 import { listFolders } from "./browse/list-folders.ts";
 import type { ComputerFaults } from "./computer-faults.ts";
 import { projectPath } from "./home/home-folder.ts";
+import type { MessageFiles } from "./home/message-files.ts";
 import { type TransferPlace, transferFile } from "./home/transfer-file.ts";
 import type { ClaudePanels } from "./panels/claude-panels.ts";
 import type { CodexPanels } from "./panels/codex-panels.ts";
 
 /** What a computer has to do commands with. */
 export interface ComputerParts extends TransferPlace {
+  readonly files: MessageFiles;
   readonly agents: Agents;
   readonly questions: Questions;
   readonly sideChats: SideChats;
@@ -53,7 +55,9 @@ export const doCommand = async (
       return status && status !== "streaming" ? { stopStatus: status } : {};
     }
     case "answer": {
-      const { set, late } = questions.answer(questionId, command.answers);
+      const { images, note } = await parts.files.receive(command.attachments ?? [], directoryOf(canvasId, agents));
+      const attached = [...images.map(({ name }) => `- ${name}`), ...note];
+      const { set, late } = questions.answer(questionId, command.answers, attached);
       if (late === null) return { nodeId: set.nodeId };
       const mode = set.answerDelivery === "steer" ? "steer" : "queue";
       return { nodeId: await agents.add(set.nodeId, { id: newId(), mode, text: late }) };

@@ -27,6 +27,7 @@ export interface Workplace {
   readonly questions: Questions;
   /** Called whenever there is something new to tell. */
   changed(): void;
+  isOffline(): boolean;
   misbehave(faults: Partial<ComputerFaults>, seconds: number): void;
   restart(): void;
   /** Starts a further computer of the same account. */
@@ -88,9 +89,11 @@ export class Agent {
     return await this.workplace.questions.ask(this.turn, questions, options);
   }
 
+  /** Lasts on while the computer is offline: its agents cannot work then. */
   async pause(milliseconds: number): Promise<void> {
     this.workplace.changed();
     await wait(milliseconds, this.turn.stop.signal);
+    while (this.workplace.isOffline()) await wait(writeEveryMs, this.turn.stop.signal);
   }
 
   async #write(field: "assistantMessage" | "reasoningMessage", text: string, speed: number): Promise<void> {

@@ -89,10 +89,11 @@ export class Agents {
     turn.waiting = turn.waiting.filter(({ id }) => id !== inputId);
   }
 
-  /** Begins the next turn with the first message that waits. */
+  /** Begins the next turn with the first message that waits. One that was to join the ended turn comes before others. */
   async resume(nodeId: string): Promise<Turn> {
     const turn = this.#turn(nodeId);
-    const [next, ...waiting] = turn.waiting;
+    const { steer = [], queue = [] } = Object.groupBy(turn.waiting, ({ mode }) => mode);
+    const [next, ...waiting] = [...steer, ...queue];
     if (!next) throw new Error("No message is waiting");
     turn.waiting = [];
     return await this.begin(this.#canvasOf(turn), nodeId, next, waiting);
@@ -130,7 +131,8 @@ export class Agents {
 
   async #run(turn: Turn, canvas: AgentCanvas): Promise<void> {
     const { workplace, cards } = this.#options;
-    const begin: Agent["begin"] = async (parentId, text) => (await this.begin(canvas, parentId, { text })).id;
+    const begin: Agent["begin"] = async (parentId, text) =>
+      (await this.begin(canvas, parentId, { text, origin: "desktop" })).id;
     const agent = new Agent({ turn, directory: canvas.directory, workplace, begin });
     const afterwards = await answerMessage(agent).then(
       (last) => {

@@ -41,10 +41,11 @@ const changingColumns = (turn: Turn) => {
   const inputTokens = tokenCount(userMessage);
   const outputTokens = tokenCount(reasoningMessage + assistantMessage);
   const tokens = { inputTokens, outputTokens, totalTokens: inputTokens + outputTokens };
+  const marks = { ...liveTurnMarks, _mos_origin_platform: turn.message.origin ?? "mobile" };
   const notes = { thinkingEnabled: true, reasoningMessage, durationMs: Date.now() - createdAt };
   return {
     ...{ user_message: userMessage, assistant_message: assistantMessage, status, error },
-    usage_json: JSON.stringify(encodeNodeUsage(tokens, notes, liveTurnMarks)),
+    usage_json: JSON.stringify(encodeNodeUsage(tokens, notes, marks)),
     attachments_json: attachments.length > 0 ? JSON.stringify(attachments) : null,
     updated_at: Date.now(),
   };

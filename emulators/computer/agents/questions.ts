@@ -54,12 +54,16 @@ export class Questions {
     }
   }
 
-  /** Returns the set, and the answers when the agent did not wait for them. */
-  answer(questionId: string, answers: unknown): { readonly set: RemoteQuestionSet; readonly late: string | null } {
+  /** Returns the set, and the answers when the agent did not wait for them. Null answers skip the questions. */
+  answer(
+    questionId: string,
+    answers: unknown,
+    attached: readonly string[],
+  ): { readonly set: RemoteQuestionSet; readonly late: string | null } {
     const asked = this.#asked.get(questionId);
     if (!asked || asked.closedAt !== null) throw new Error("Question no longer available");
     const isWaitedFor = asked.isWaitedFor;
-    const text = answers === null ? null : answerText(asked.set, answers);
+    const text = answers === null ? null : [...answerLines(asked.set, answers), ...attached].join("\n");
     this.#close(asked, text === null ? "skipped" : "answered", text);
     return { set: asked.set, late: isWaitedFor ? null : text };
   }
@@ -80,10 +84,8 @@ export class Questions {
   }
 }
 
-const answerText = ({ questions }: RemoteQuestionSet, answers: unknown): string =>
-  questions
-    .map(({ id, header }) => {
-      const given = listOf(fieldsOf(fieldsOf(answers)[id]).answers).map(textOf);
-      return `- ${header}: ${given.join(", ") || "–"}`;
-    })
-    .join("\n");
+const answerLines = ({ questions }: RemoteQuestionSet, answers: unknown): readonly string[] =>
+  questions.map(({ id, header }) => {
+    const given = listOf(fieldsOf(fieldsOf(answers)[id]).answers).map(textOf);
+    return `- ${header}: ${given.join(", ") || "–"}`;
+  });

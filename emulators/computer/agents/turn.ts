@@ -1,4 +1,5 @@
 import type { RemoteAttachment } from "#engine/context/attachments/agent-attachments.ts";
+import type { OriginPlatform } from "#engine/notices/conversation-notice.ts";
 import type { TurnCommand } from "#engine/remote/commands/envelope.ts";
 import type { AgentActivity, PendingInput, RemoteTurn, TurnStatus } from "#engine/remote/devices/device-records.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
@@ -8,6 +9,8 @@ export interface Message {
   readonly text: string;
   readonly attachments?: readonly RemoteAttachment[] | undefined;
   readonly turnCommand?: TurnCommand | undefined;
+  /** The phone when absent. */
+  readonly origin?: OriginPlatform | undefined;
   /** Lines on what else came with it. */
   readonly remarks?: readonly string[] | undefined;
 }

@@ -34,6 +34,7 @@ export const createCodexPanels = (home: HomeFolder): CodexPanels => {
     const status = statusAfter[action];
     if (status) switched.switch(command, target, status);
     if (isOdd) return oddPanel(command);
+    if (command === "voice") throw new Error("这台电脑没有语音 / This computer has no voice");
     const panel = { title: `/${command} (${pick("模拟", "emulated")})`, items: list(request) };
     if (command === "diff") return { ...panel, diff: await diffProject(home, directory) };
     if (command === "usage") return { ...panel, description: usage[target] ?? usage.cumulative };

@@ -1,3 +1,4 @@
+import { describeComputer } from "#emulators/computer/describe-computer.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { RemoteCommandResult } from "../commands/command-result.ts";
 import type { RemoteCommand } from "../commands/envelope.ts";
@@ -146,7 +147,13 @@ export class TestComputer {
       activeNodeIds: canvas.turns.filter(({ status }) => status === "streaming").map(({ id }) => id),
       ...canvas,
     }));
-    const view = { ...allAbilities, machineId: this.id, deliveries: this.#receipts, canvases, ...this.snapshot };
+    const view = {
+      ...describeComputer(true),
+      machineId: this.id,
+      deliveries: this.#receipts,
+      canvases,
+      ...this.snapshot,
+    };
     return this.#relay.heartbeat(this.id, this.name, this.epoch, true, view);
   }
 }
@@ -159,23 +166,6 @@ const emptyTurn = {
   reasoningMessage: "",
   error: null,
 } as const;
-
-/** All that the controller asks for. */
-const allAbilities: Omit<DeviceSnapshot, "canvases"> = {
-  turnCommands: true,
-  codexMentions: true,
-  sideChat: true,
-  questionAttachments: true,
-  liveInputImages: true,
-  fileUpload: true,
-  imageUpload: true,
-  appendQueuedInput: true,
-  removeQueuedInput: true,
-  fileTransfer: true,
-  ready: true,
-  canStart: true,
-  claudeCode: { available: true, tools: true, resumeQueue: true, liveInput: true, effort: true },
-};
 
 const endTurns = (turns: RemoteTurn[], status: RemoteTurn["status"], nodeId?: string | null): void => {
   for (const [index, turn] of turns.entries()) {

@@ -1,7 +1,6 @@
 import { posix } from "node:path";
 import type { RemoteQuestion } from "#engine/remote/devices/question-sets.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
-import { drawTide } from "../../home/draw-tide.ts";
 import { homePath, projectPath } from "../../home/home-folder.ts";
 import type { Agent } from "../agent.ts";
 import type { AskOptions } from "../questions.ts";
@@ -61,18 +60,15 @@ const writeLong = async (agent: Agent, argument: string): Promise<void> => {
 
 const drawPictures = async (agent: Agent): Promise<void> => {
   const { home } = agent.workplace;
-  const [first, second] = ["tide-drawn.png", "tide-redrawn.png"].map((name) => posix.join(agent.directory, name));
-  if (!first || !second) return;
+  const [day, night] = [posix.join(agent.directory, "day.png"), posix.join(agent.directory, "night.png")];
   await agent.act("tool", "draw", async () => {
-    await home.write(first, drawTide(Math.random()));
-    await home.write(second, drawTide(Math.random()));
+    await home.write(day, await home.read(`${projectPath}/images/tide.png`));
+    await home.write(night, await home.read(`${projectPath}/images/tide-at-night.png`));
   });
-  await agent.say(agent.pick("先画了一张，再改了一张：", "A picture, and a revision of it:"));
-  const marker = { version: 1, output: second, inputs: [first], relationship: "revision" };
-  await agent.say(
-    `![A tide](${first})\n\n![The same tide](${second} "mos-image-v1:${encodeURIComponent(JSON.stringify(marker))}")`,
-  );
-  await agent.say(`![An SVG](${projectPath}/images/tide.svg)`);
+  const marker = JSON.stringify({ version: 1, output: night, inputs: [day], relationship: "revision" });
+  await agent.say(agent.pick("一张图片，以及它的修改版：", "A picture, and a revision of it:"));
+  await agent.say(`![By day](${day})\n\n![By night](${night} "mos-image-v1:${encodeURIComponent(marker)}")`);
+  await agent.say(`![As an SVG](${projectPath}/images/tide.svg)`);
 };
 
 /** Each in another form of those that agents use. */
