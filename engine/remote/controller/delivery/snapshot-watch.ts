@@ -20,7 +20,7 @@ export const watchSnapshots = async (
   signal: AbortSignal,
 ): Promise<RemoteCommandRow> => {
   const find = command.action === "cancel" ? findStop : leavesReceipt(command) ? findReceipt : null;
-  if (!find) return await never;
+  if (!find) return await never();
   for (;;) {
     await state.wait(lookEveryMs, signal);
     const devices = await state.devices.read(lookEveryMs / 2).catch(() => []);
@@ -30,7 +30,8 @@ export const watchSnapshots = async (
   }
 };
 
-const never = new Promise<never>(() => undefined);
+/** A new one for each caller: what waits for it can then be forgotten together with it. */
+const never = (): Promise<never> => new Promise(() => undefined);
 
 /**
  * The row as it is, unless it says less than is known: when a computer restarts, the rows of its commands expire, also of
@@ -100,7 +101,7 @@ export const watchOwner = async (
   { command, owner }: PendingCommand,
   signal: AbortSignal,
 ): Promise<never> => {
-  if (command.action !== "transfer") return await never;
+  if (command.action !== "transfer") return await never();
   for (;;) {
     await state.wait(ownerCheckEveryMs, signal);
     try {
