@@ -34,7 +34,7 @@ interface Interruption {
   readonly at: number;
   /** Whether what the turn waits for ever comes. */
   readonly comes: boolean;
-  readonly happen: (card: RunningCard) => Promise<void>;
+  readonly happen: (card: RunningCard) => Promise<unknown>;
 }
 
 /** An answer, a failure in its midst, and an answer that no stream brings. */
