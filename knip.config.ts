@@ -16,7 +16,7 @@ export default {
   ignoreBinaries: ["apt-get", "Xvfb", "WebKitWebDriver"],
   // Built before what will use them. Each goes from this list with its first user.
   ignoreIssues: {
-    "{engine/{remote,dictation,context},emulators/computer}/**": ["files", "exports", "types"],
+    "engine/{remote,dictation,context}/**": ["files", "exports", "types"],
     "ui/{composer/agent,shared/panel}/**": ["files", "exports", "types"],
     "engine/shared/build-settings.ts": ["exports", "duplicates"],
     "engine/language/translate-agent-message.ts": ["exports"],

@@ -9,7 +9,7 @@ import { newId } from "#engine/shared/identifiers.ts";
 import type { ComputerFaults } from "../computer-faults.ts";
 import type { HomeFolder } from "../home/home-folder.ts";
 import type { AskOptions, Questions } from "./questions.ts";
-import type { Turn } from "./turn.ts";
+import type { Turn, WaitingMessage } from "./turn.ts";
 
 /** How fast agents are. */
 export interface AgentPace {
@@ -51,6 +51,11 @@ export class Agent {
     this.begin = begin;
   }
 
+  /** What the user has said to the running turn and is not answered yet. */
+  get additions(): readonly WaitingMessage[] {
+    return this.turn.waiting.filter(({ mode }) => mode === "steer");
+  }
+
   /** The text in the language of the user's message. */
   pick(chinese: string, english: string): string {
     return pickLanguage(languageOf(this.turn.message.text), chinese, english);
@@ -63,8 +68,8 @@ export class Agent {
   /** Writes a paragraph, or several. What the user has added meanwhile comes first. */
   async say(text: string, charactersPerSecond = this.workplace.pace.charactersPerSecond): Promise<void> {
     const { turn } = this;
-    const added = turn.waiting.filter(({ mode }) => mode === "steer").map((message) => `> ${message.text}`);
-    turn.waiting = turn.waiting.filter(({ mode }) => mode !== "steer");
+    const added = this.additions.map((message) => message.text.replace(/^/gm, "> "));
+    turn.waiting = turn.waiting.filter(({ mode }) => mode === "queue");
     const gap = turn.assistantMessage ? "\n\n" : "";
     await this.#write("assistantMessage", gap + [...added, text].join("\n\n"), charactersPerSecond);
   }

@@ -145,8 +145,10 @@ export class Agents {
     await cards.update(turn);
     turn.storedAt = Date.now();
     afterwards?.();
+    // After a stop, Claude Code forgets what was to join the turn, and keeps the rest until it is told to go on.
     const isPaused = canvas.engine === "claude-code" && turn.status === "cancelled";
-    if (turn.waiting.length > 0 && !isPaused) await this.resume(turn.id);
+    if (isPaused) turn.waiting = turn.waiting.filter(({ mode }) => mode === "queue");
+    else if (turn.waiting.length > 0) await this.resume(turn.id);
   }
 
   #end(turn: Turn, status: Turn["status"], error: string | null): void {

@@ -18,6 +18,7 @@ export const answerMessage = async (agent: Agent): Promise<Afterwards> => {
   if (sample) await sample.run(agent, argument);
   else if (trouble) return await announceTrouble(agent, trouble, argument);
   else if (!(await runAgentCommand(agent))) await doSomeWork(agent);
+  if (agent.additions.length > 0) await agent.say(agent.pick("也收到了。", "I have read this, too."));
   return undefined;
 };
 
