@@ -47,9 +47,10 @@ export const releaseRepositoryPath = setting("MOSSFERRY_RELEASE_REPOSITORY", "/m
 /** Where pictures for answers are searched, and the site that the credit line names. */
 export const openverseApiHost = setting("MOSSFERRY_OPENVERSE_API_HOST", "api.openverse.org");
 export const openverseSiteUrl = setting("MOSSFERRY_OPENVERSE_SITE_URL", "https://openverse.org/");
-/** Where pictures for answers come from: their pages, and the files themselves. */
+/** Where pictures for answers come from: their pages, the files themselves, and the files scaled down. */
 export const commonsHost = setting("MOSSFERRY_COMMONS_HOST", "commons.wikimedia.org");
 export const wikimediaUploadHost = setting("MOSSFERRY_WIKIMEDIA_UPLOAD_HOST", "upload.wikimedia.org");
+export const wikimediaThumbHost = setting("MOSSFERRY_WIKIMEDIA_THUMB_HOST", "thumb.wikimedia.org");
 
 /** Papers; the site also answers under this name with "www." before it. */
 export const arxivHost = setting("MOSSFERRY_ARXIV_HOST", "arxiv.org");

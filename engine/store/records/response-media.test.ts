@@ -27,6 +27,10 @@ test("only pictures of the collection are taken, three at most and one that move
   ];
   const taken = sanitizeResponseMedia([...refused, gif("One"), gif("Two"), item("A"), item("A"), item("B"), item("C")]);
   expect(taken.map(({ url }) => url.split("/").at(-1))).toEqual(["One.gif", "A.jpg", "B.jpg"]);
+  const scaled = item("Tide", {
+    url: "https://thumb.wikimedia.org/wikipedia/commons/thumb/a/ab/Tide.jpg/1280px-Tide.jpg",
+  });
+  expect(sanitizeResponseMedia([scaled])).toEqual([scaled]);
   const [cleaned] = sanitizeResponseMedia([item("A", { title: " High\n tide ", alt: " ", placementOffset: 2.5 })]);
   expect(cleaned).toEqual({ ...item("A"), title: "High tide" });
 });
@@ -57,6 +61,7 @@ test("addresses of the collection lose only what it adds itself", () => {
   expect(normalizeCommonsUploadUrl(tracked, [".png"])).toBe(file);
   for (const wrong of [
     `${file}?download=1`,
+    `${file}?utm_content=thumbnail_unscaled`,
     `${tracked}&utm_content=original`,
     `${file}#x`,
     file.replace("PNG", "exe"),

@@ -1,4 +1,5 @@
-import { commonsHost, wikimediaUploadHost } from "#engine/shared/build-settings.ts";
+import { commonsHost, wikimediaThumbHost, wikimediaUploadHost } from "#engine/shared/build-settings.ts";
+import { clipUnits } from "#engine/shared/clip-text.ts";
 import type { SourceLink } from "#engine/shared/event-hub.ts";
 import { normalizePublicHttpsUrl } from "#engine/shared/public-urls.ts";
 import { plainObject } from "./json-values.ts";
@@ -77,27 +78,27 @@ export const sanitizeResponseMedia = (value: unknown): readonly ResponseMediaIte
   return items;
 };
 
-/** One line of at most 240 characters, or undefined when there is no text. */
-export const cleanMediaText = (value: unknown): string | undefined => {
+/** One line of at most so many characters, or undefined when there is no text. */
+export const cleanMediaText = (value: unknown, limit = 240): string | undefined => {
   if (typeof value !== "string") return undefined;
   const text = value.replace(controlCharacters, " ").replace(/\s+/g, " ").trim();
-  return text.slice(0, 240) || undefined;
+  return clipUnits(text, limit) || undefined;
 };
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
 const controlCharacters = /[\u0000-\u001f\u007f]/g;
 
 export const commonsImageUrl = (value: unknown, kind: ResponseMediaItem["kind"]): string | null => {
-  const url = publicUrlAt(value, wikimediaUploadHost);
+  const url = publicUrlAt(value, fileHosts);
   if (!url?.pathname.startsWith("/wikipedia/commons/")) return null;
   return (kind === "gif" ? /\.gif$/i : /\.(?:jpe?g|png|svg)$/i).test(url.pathname) ? url.href : null;
 };
 
-export const commonsPageUrl = (value: unknown): string | null => publicUrlAt(value, commonsHost)?.href ?? null;
+export const commonsPageUrl = (value: unknown): string | null => publicUrlAt(value, [commonsHost])?.href ?? null;
 
 /** The page of a single file, by its name or its number. */
 export const normalizeCommonsFilePageUrl = (value: unknown): string | null => {
-  const url = publicUrlAt(value, commonsHost);
+  const url = publicUrlAt(value, [commonsHost]);
   if (!url || url.port || url.hash) return null;
   const byName = /^\/wiki\/File:[^/]/i.test(url.pathname) && !url.search;
   const byNumber = url.pathname === "/w/index.php" && /^\?curid=\d+$/.test(url.search);
@@ -106,7 +107,7 @@ export const normalizeCommonsFilePageUrl = (value: unknown): string | null => {
 
 /** A file with one of the extensions (".png"), without the tracking parameters that the collection adds. */
 export const normalizeCommonsUploadUrl = (value: unknown, extensions: readonly string[]): string | null => {
-  const url = publicUrlAt(value, wikimediaUploadHost);
+  const url = publicUrlAt(value, fileHosts);
   if (!url || url.port || url.hash || !url.pathname.startsWith("/wikipedia/commons/")) return null;
   const path = url.pathname.toLowerCase();
   const parameters = [...url.searchParams];
@@ -164,10 +165,12 @@ export const withoutMediaFields = (source: MediaSourceLink): SourceLink => {
   return link;
 };
 
-const publicUrlAt = (value: unknown, host: string): URL | null => {
+const fileHosts: readonly string[] = [wikimediaUploadHost, wikimediaThumbHost];
+
+const publicUrlAt = (value: unknown, hosts: readonly string[]): URL | null => {
   const url = normalizePublicHttpsUrl(value);
   const parsed = url === null ? null : new URL(url);
-  return parsed?.hostname === host ? parsed : null;
+  return parsed && hosts.includes(parsed.hostname) ? parsed : null;
 };
 
 /** Absent fields are left out rather than kept as undefined, so that the record reads back from storage as it was. */
