@@ -5,6 +5,7 @@ import { arxivHost } from "#engine/shared/build-settings.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
+import { readBodyWithin } from "#engine/shared/response-body.ts";
 import { sniffAttachmentType } from "#engine/store/records/attachment-content.ts";
 import type { AttachmentIntake } from "./attachment-intake.ts";
 import { maxAttachmentTotalBytes } from "./attachment-limits.ts";
@@ -93,7 +94,8 @@ const fetchPdf = async (reference: ArxivReference, http: ArxivHttp, signal: Abor
     if (!isSameArxivPaper(finalAddress(response, http), reference)) {
       throw createError(attachmentFailures.arxivRedirected);
     }
-    const bytes = await readPdfBytes(response);
+    const bytes = await readBodyWithin(response, maxAttachmentTotalBytes);
+    if (!bytes) throw createError(attachmentFailures.arxivTooLarge);
     if (sniffAttachmentType(bytes)?.kind !== "pdf") throw createError(attachmentFailures.arxivNoPdf);
     return bytes;
   } catch (error) {
@@ -117,30 +119,4 @@ const isSameArxivPaper = (address: string, { id }: ArxivReference): boolean => {
   } catch {
     return false;
   }
-};
-
-const readPdfBytes = async (response: Response): Promise<Uint8Array> => {
-  requirePdfSize(Number(response.headers.get("content-length")));
-  if (!response.body) {
-    const bytes = new Uint8Array(await response.arrayBuffer());
-    requirePdfSize(bytes.length);
-    return bytes;
-  }
-  const chunks: Uint8Array<ArrayBuffer>[] = [];
-  let size = 0;
-  const reader = response.body.getReader();
-  try {
-    for (let read = await reader.read(); !read.done; read = await reader.read()) {
-      chunks.push(read.value);
-      size += read.value.length;
-      requirePdfSize(size);
-    }
-  } finally {
-    reader.releaseLock();
-  }
-  return new Uint8Array(await new Blob(chunks).arrayBuffer());
-};
-
-const requirePdfSize = (size: number): void => {
-  if (size > maxAttachmentTotalBytes) throw createError(attachmentFailures.arxivTooLarge);
 };
