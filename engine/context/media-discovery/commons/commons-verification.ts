@@ -1,0 +1,91 @@
+import { commonsHost } from "#engine/shared/build-settings.ts";
+import { ownField, type PlainObject } from "#engine/shared/plain-data.ts";
+import { plainObject } from "#engine/store/records/json-values.ts";
+import {
+  normalizeCommonsFilePageUrl,
+  normalizeCommonsUploadUrl,
+  type ResponseMediaItem,
+} from "#engine/store/records/response-media.ts";
+import { readBoundedJson } from "../search/bounded-json.ts";
+import type { MediaCandidate } from "../search/media-candidates.ts";
+import { cleanMetadataText } from "../text/media-text.ts";
+import { buildCommonsAttribution } from "./commons-attribution.ts";
+import { commonsFileKey, commonsFileTitle } from "./commons-files.ts";
+
+/**
+ * Asks the collection itself for the candidate's file. Null unless it is the very file, free, with a known author, and
+ * small enough for a phone.
+ */
+export const verifyCommonsMedia = async (
+  candidate: MediaCandidate,
+  signal: AbortSignal,
+): Promise<ResponseMediaItem | null> => {
+  const response = await fetch(fileAddress(candidate.fileTitle), { headers: { Accept: "application/json" }, signal });
+  if (!response.ok) return null;
+  const { query } = plainObject(await readBoundedJson(response));
+  signal.throwIfAborted();
+  const page = firstOf(plainObject(query).pages);
+  const info = firstOf(page.imageinfo);
+  const sourceUrl = normalizeCommonsFilePageUrl(info.descriptionurl);
+  const keys = [candidate.fileTitle, page.title, sourceUrl && commonsFileTitle(sourceUrl, info.url)].map(
+    commonsFileKey,
+  );
+  if (!sourceUrl || keys.some((key) => key === null || key !== keys[0])) return null;
+  const title = buildCommonsAttribution(candidate.title, plainObject(info.extmetadata));
+  const { kind } = candidate;
+  const url = (kind === "image" && scaledImage(info)) || wholeFile(info, kind);
+  return title && url ? { kind, url, sourceUrl, title, alt: candidate.title } : null;
+};
+
+const fileAddress = (title: string): string => {
+  const parameters = new URLSearchParams({
+    action: "query",
+    format: "json",
+    formatversion: "2",
+    origin: "*",
+    prop: "imageinfo",
+    iiprop: "url|size|mime|extmetadata",
+    iiextmetadatafilter: "Artist|LicenseShortName",
+    iiurlwidth: "1280",
+    titles: title,
+  });
+  return `https://${commonsHost}/w/api.php?${parameters}`;
+};
+
+const firstOf = (list: unknown): PlainObject => plainObject(Array.isArray(list) ? list[0] : undefined);
+
+interface SizeLimit {
+  readonly edge: number;
+  readonly pixels: number;
+}
+
+const stillLimit: SizeLimit = { edge: 3_072, pixels: 6_000_000 };
+const movingLimit: SizeLimit = { edge: 1_024, pixels: 1_000_000 };
+
+const scaledImage = ({ thumburl, thumbwidth, thumbheight }: PlainObject): string | null => {
+  const url = normalizeCommonsUploadUrl(thumburl, [".jpg", ".jpeg", ".png"]);
+  return url && fits(thumbwidth, thumbheight, stillLimit) ? url : null;
+};
+
+const wholeFile = ({ url, mime, size, width, height }: PlainObject, kind: ResponseMediaItem["kind"]): string | null => {
+  const [limit, maxBytes] = kind === "gif" ? [movingLimit, 5_242_880] : [stillLimit, 4_194_304];
+  const type = cleanMetadataText(mime, 64)?.toLowerCase() ?? "";
+  const extensions = ownField(kind === "gif" ? gifExtensions : stillExtensions, type);
+  const bytes = Number(size);
+  if (!extensions || !(bytes > 0 && bytes <= maxBytes) || !fits(width, height, limit)) return null;
+  return normalizeCommonsUploadUrl(url, extensions);
+};
+
+type Extensions = Readonly<Record<string, readonly string[]>>;
+
+const gifExtensions: Extensions = { "image/gif": [".gif"] };
+const stillExtensions: Extensions = {
+  "image/jpeg": [".jpg", ".jpeg"],
+  "image/png": [".png"],
+  "image/svg+xml": [".svg"],
+};
+
+const fits = (width: unknown, height: unknown, { edge, pixels }: SizeLimit): boolean => {
+  const sides = [Number(width), Number(height)];
+  return sides.every((side) => side > 0 && side <= edge) && sides.reduce((area, side) => area * side) <= pixels;
+};
