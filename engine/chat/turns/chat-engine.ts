@@ -9,6 +9,7 @@ import type { NodeView } from "#engine/store/records/record-views.ts";
 import { beginBackgroundLease } from "./background-lease.ts";
 import { autoNameCanvas } from "./canvas-title.ts";
 import type { ChatServices } from "./chat-services.ts";
+import { MediaSearches } from "./media/media-searches.ts";
 import { awaitingDeletionMessage, createCard } from "./new-card.ts";
 import { type FinalAnswer, runTurn } from "./run-turn.ts";
 import { RunningTurn, type SentMessage } from "./running-turn.ts";
@@ -29,9 +30,11 @@ export class ChatEngine implements DeletionTurns {
   readonly #namings = new Map<string, AbortController>();
   /** The cards of each deletion that is announced and not yet decided. */
   readonly #stagedCards = new Map<string, ReadonlySet<string>>();
+  readonly #mediaSearches: MediaSearches;
 
   constructor(services: ChatServices) {
     this.#services = services;
+    this.#mediaSearches = new MediaSearches(services, (nodeId) => this.#isStaged(nodeId));
   }
 
   /** Resolves as soon as the card is there; the answer comes in events. */
@@ -57,6 +60,7 @@ export class ChatEngine implements DeletionTurns {
 
   /** Stops the card's turn and keeps what has come of the answer. Returns false when none runs on this device. */
   async cancel(nodeId: string): Promise<boolean> {
+    this.#mediaSearches.stop(nodeId);
     const turn = this.#take(nodeId);
     if (!turn) return false;
     turn.stop();
@@ -85,6 +89,7 @@ export class ChatEngine implements DeletionTurns {
   /** For cards that are gone: nothing is saved, and nobody is told. */
   abortForNodes(nodeIds: readonly string[]): void {
     for (const nodeId of nodeIds) {
+      this.#mediaSearches.stop(nodeId);
       const turn = this.#take(nodeId);
       turn?.stop();
       turn?.endLease();
@@ -95,6 +100,7 @@ export class ChatEngine implements DeletionTurns {
 
   stageSubtreeDelete(stageId: string, nodeIds: readonly string[]): void {
     this.#stagedCards.set(stageId, new Set(nodeIds));
+    for (const nodeId of nodeIds) this.#mediaSearches.stop(nodeId);
     this.#services.memory.stageNodeDelete(stageId, nodeIds);
   }
 
@@ -117,15 +123,17 @@ export class ChatEngine implements DeletionTurns {
     const { trace, signal, reasoning } = turn;
     const { id, canvasId, thinkingEnabled } = turn.message.card;
     try {
-      const answer = await runTurn(turn, this.#services).finally(() => turn.stopTexts());
+      const answer = await runTurn(turn, this.#services, this.#mediaSearches).finally(() => turn.stopTexts());
       const { text, usage, sources } = answer;
       const saving = repo.finishNode(id, text, usage, sources, reasoning.text, thinkingEnabled);
       const isThere = await untilAborted(saving, signal);
+      if (!isThere) this.#mediaSearches.stop(id);
       return () => isThere && this.#reportAnswer(turn, answer);
     } catch (error) {
       // A page that is left cuts its connections in its very last task, and must not blame the model for that. It never
       // gets past here, and the next start finds the card interrupted.
       await nextTask();
+      this.#mediaSearches.stop(id);
       if (signal.aborted) return () => undefined;
       const cancelled = isAbortError(error);
       trace.finish(cancelled ? "cancelled" : "failed");
@@ -142,6 +150,7 @@ export class ChatEngine implements DeletionTurns {
     turn.trace.finish("complete");
     const reasoningMessage = turn.reasoning.text;
     events.emit("nodeDone", { nodeId, canvasId, parentId, assistantMessage, reasoningMessage, usage, sources });
+    this.#mediaSearches.complete(nodeId, { text: assistantMessage, cueOffset: turn.answer.cueOffset });
     void this.#nameCanvas(turn.message, answer);
     memory.extractFromTurn({ nodeId, userMessage, assistantMessage });
   }

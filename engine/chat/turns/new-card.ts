@@ -35,8 +35,14 @@ export const createCard = async (
   }
   services.models.prepare(provider);
   const stored = await storeCard(request, services, trace);
-  const webSearch = request.webSearch === true;
-  return { ...stored, provider, webSearch, reasoningEffort, needsCodebases: codebaseIds.length > 0 };
+  return {
+    ...stored,
+    provider,
+    webSearch: request.webSearch === true,
+    allowsMedia: request.responseMediaEnabled === true,
+    reasoningEffort,
+    needsCodebases: codebaseIds.length > 0,
+  };
 };
 
 const storeCard = async (

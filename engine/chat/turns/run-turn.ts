@@ -1,5 +1,6 @@
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
 import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
+import { mediaPromptInstructions } from "#engine/context/media-discovery/media-intent.ts";
 import { genericModelErrorMessage, turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { untilAborted, withTimeout } from "#engine/shared/async.ts";
@@ -9,6 +10,7 @@ import { createError, failureText } from "#engine/shared/failures.ts";
 import { streamAwareFetch } from "../client/library/stream-aware-fetch.ts";
 import type { ModelTurnRequest, ModelTurnResult } from "../client/model-turn.ts";
 import type { ChatServices } from "./chat-services.ts";
+import type { MediaSearches } from "./media/media-searches.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { tracingFetch } from "./trace/tracing-fetch.ts";
 import { gatherTurnMessages } from "./turn-context.ts";
@@ -27,7 +29,11 @@ export interface FinalAnswer {
  * Brings a message to its model and the answer before the reader's eyes, and resolves when all of it was seen. Fails at
  * once when the turn is stopped, whatever it waits for.
  */
-export const runTurn = async (turn: RunningTurn, services: ChatServices): Promise<FinalAnswer> => {
+export const runTurn = async (
+  turn: RunningTurn,
+  services: ChatServices,
+  mediaSearches: Pick<MediaSearches, "begin">,
+): Promise<FinalAnswer> => {
   const { message, signal, trace } = turn;
   const { card, webSearch, reasoningEffort } = message;
   const { repo, memory, platform } = services;
@@ -44,7 +50,14 @@ export const runTurn = async (turn: RunningTurn, services: ChatServices): Promis
   trace.mark("codebase_start");
   const codebase = await readCodebase(turn, services);
   const context = {
-    systemPrompt: [settings.systemPrompt.trim(), memories, codebase.context].filter(Boolean).join("\n\n"),
+    systemPrompt: [
+      settings.systemPrompt.trim(),
+      memories,
+      codebase.context,
+      message.allowsMedia && mediaPromptInstructions(card.userMessage),
+    ]
+      .filter(Boolean)
+      .join("\n\n"),
     earlierTurns,
     card,
     maxInputTokens: settings.contextTokenBudget,
@@ -52,6 +65,12 @@ export const runTurn = async (turn: RunningTurn, services: ChatServices): Promis
   const load: AttachmentStore["load"] = (attachments) => wait(services.attachments.load(attachments));
   const messages = await gatherTurnMessages(context, load, trace);
 
+  const findMedia = (): void => {
+    const { text: answerSoFar, cueOffset } = turn.answer;
+    const pictured = { card, provider, answerSoFar, parent: earlierTurns.at(-1) };
+    if (message.allowsMedia) mediaSearches.begin(pictured, cueOffset !== undefined);
+  };
+  turn.answer.onCue = findMedia;
   const send = provider.fetch ?? streamAwareFetch(platform.http);
   const answer = await askModel(turn, services.models, {
     provider: { ...provider, fetch: tracingFetch(send, trace, provider.authMode === "bearer") },
@@ -62,6 +81,7 @@ export const runTurn = async (turn: RunningTurn, services: ChatServices): Promis
     reasoningEffort,
     tools: codebase.tools,
   }).finally(() => trace.mark("generation_end"));
+  findMedia();
   await wait(turn.drainTexts());
   return { ...answer, provider };
 };

@@ -14,6 +14,8 @@ export interface SentMessage {
   readonly card: NodeView;
   readonly provider: ProviderConfig;
   readonly webSearch: boolean;
+  /** The answer may have pictures. */
+  readonly allowsMedia: boolean;
   readonly reasoningEffort: EffortChoice | undefined;
   /** The message is about imported code, and an answer without it would be worth nothing. */
   readonly needsCodebases: boolean;

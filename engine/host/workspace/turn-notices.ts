@@ -1,4 +1,4 @@
-import { beginBackgroundLease } from "#engine/chat/turns/background-lease.ts";
+import { whileAwake } from "#engine/chat/turns/background-lease.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { noticePreview } from "#engine/notices/notice-preview.ts";
 import { noticeAllowed } from "#engine/notices/notice-rules.ts";
@@ -16,15 +16,11 @@ export const announceTurns = ({
   notifications,
 }: NoticeServices & Pick<WorkspaceServices, "platform" | "events">): void => {
   /** The turn's own lease ends with its event, and an app that is put to sleep then would never tell. */
-  const whileAwake = async (action: string, announce: () => Promise<void>): Promise<void> => {
-    const lease = beginBackgroundLease(platform).catch(() => null);
-    await attemptAction(action, announce);
-    const endLease = await lease;
-    endLease?.();
-  };
+  const announce = (action: string, send: () => Promise<void>): Promise<void> =>
+    whileAwake(platform, () => attemptAction(action, send));
 
   events.on("nodeDone", ({ nodeId, assistantMessage }) => {
-    void whileAwake("发送完成通知", async () => {
+    void announce("发送完成通知", async () => {
       const card = await repo.getNode(nodeId);
       if (card?.status !== "done" || !card.assistantMessage.trim()) return;
       await notifications.receive({ ...noticeOf(card), kind: "done", body: noticePreview(assistantMessage) });
@@ -32,7 +28,7 @@ export const announceTurns = ({
   });
   events.on("nodeError", ({ nodeId, cancelled }) => {
     if (cancelled) return;
-    void whileAwake("发送错误通知", async () => {
+    void announce("发送错误通知", async () => {
       const card = await repo.getNode(nodeId);
       if (card) await notifications.receive({ ...noticeOf(card), kind: "error" });
     });

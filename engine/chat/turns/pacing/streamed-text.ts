@@ -11,6 +11,8 @@ interface TextListeners {
 export class StreamedText {
   readonly #splitter: CueSplitter;
   readonly #shown: PacedEmitter;
+  /** The model marks the place of a picture for the first time. */
+  onCue: () => void = () => undefined;
   #text = "";
   #shownText = "";
   #stopped = false;
@@ -27,6 +29,7 @@ export class StreamedText {
         this.#shown.push(piece);
         onPiece();
       },
+      onCue: () => this.onCue(),
     });
   }
 
@@ -38,6 +41,11 @@ export class StreamedText {
   /** The saved beginning of this text, or what the reader has seen where that is more. */
   atLeastAsShown(saved: string): string {
     return this.#shownText.length > saved.length ? this.#shownText : saved;
+  }
+
+  /** Where that place is in the text, if there is one. */
+  get cueOffset(): number | undefined {
+    return this.#splitter.cueOffset();
   }
 
   get isBlank(): boolean {

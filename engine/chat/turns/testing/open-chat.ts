@@ -44,9 +44,15 @@ export const openChat = async (
   const trace: Readonly<Record<string, unknown>>[] = [];
   const told: ToldEvent[] = [];
   const events = new EventHub();
-  for (const name of ["nodeDelta", "nodeReasoningDelta", "nodeDone", "nodeError", "canvasUpdated"] as const) {
-    events.on(name, (event) => told.push([name, event]));
-  }
+  const names = [
+    "nodeDelta",
+    "nodeReasoningDelta",
+    "nodeDone",
+    "nodeError",
+    "nodeMediaStatus",
+    "canvasUpdated",
+  ] as const;
+  for (const name of names) events.on(name, (event) => told.push([name, event]));
   const services: ChatServices = {
     repo: repository,
     attachments: new AttachmentStore(),
