@@ -6,7 +6,7 @@ import type { ComputerRelay } from "#engine/remote/relay/computer-relay.ts";
 import { createSerialQueue, type SerialQueue, wait } from "#engine/shared/async.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { newId } from "#engine/shared/identifiers.ts";
-import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
 import type { ComputerFaults } from "./computer-faults.ts";
 
 export interface AppRunOptions {
@@ -22,6 +22,7 @@ export interface AppRunOptions {
 const restingMs = 5_000;
 const soonMs = 300;
 const claimEveryMs = 250;
+const afterFailureMs = 1_000;
 const receiptLifeMs = 180_000;
 const mostReceipts = 50;
 
@@ -59,19 +60,29 @@ export class AppRun {
     return this.#tell(false);
   }
 
+  /** Until the run ends, and whatever goes wrong. */
   #repeat(step: () => Promise<void>): void {
+    const { signal } = this.#ended;
     this.#track(async () => {
-      while (!this.#ended.signal.aborted) await step();
+      while (!signal.aborted) {
+        await step().catch(async (error: unknown) => {
+          this.#complain(error);
+          await wait(afterFailureMs, signal);
+        });
+      }
     });
   }
 
   #track(task: () => Promise<void>): void {
     const running = task()
-      .catch((error: unknown) => {
-        if (!this.#ended.signal.aborted) console.error("The emulated computer failed", error);
-      })
+      .catch((error: unknown) => this.#complain(error))
       .finally(() => this.#tasks.delete(running));
     this.#tasks.add(running);
+  }
+
+  /** Not about what the end has interrupted. */
+  #complain(error: unknown): void {
+    if (!this.#ended.signal.aborted) console.error("The emulated computer failed", error);
   }
 
   async #tellOrRest(): Promise<void> {
@@ -97,25 +108,25 @@ export class AppRun {
     const { isOffline, isFrozen } = this.#options.faults();
     const row = isOffline || isFrozen ? null : await claim();
     if (!isPlainObject(row)) return await wait(claimEveryMs, this.#ended.signal);
-    const command = validateRemoteCommand(row.payload);
-    this.#track(() => this.#answer(command));
+    this.#track(() => this.#answer(row));
   }
 
-  async #answer(command: RemoteCommand): Promise<void> {
+  async #answer({ id, payload }: PlainObject): Promise<void> {
     const { relay, faults } = this.#options;
     const { delayMs, isSilent } = faults();
     if (delayMs > 0) await wait(delayMs, this.#ended.signal);
-    const run = (): Promise<RemoteCommandResult> => this.#options.run(command);
     let outcome: RemoteCommandResult | null = null;
     let failure: string | null = null;
     try {
+      const command = validateRemoteCommand(payload);
+      const run = (): Promise<RemoteCommandResult> => this.#options.run(command);
       outcome = await (messageActions.has(command.action) ? this.#queueOf(command)(run) : run());
       this.#keepReceipt(command, outcome);
     } catch (error) {
       failure = messageOf(error);
     }
     this.changed();
-    if (!isSilent) await relay.finish(command.id, this.#epoch, outcome, failure);
+    if (!isSilent) await relay.finish(String(id), this.#epoch, outcome, failure);
   }
 
   #queueOf({ canvasId }: RemoteCommand): SerialQueue {
