@@ -184,7 +184,7 @@ test("a model that was picked holds while it is being saved, and gives way to a 
 test.each([
   [
     { nodes: [...twoCanvases.nodes, sampleNode({ canvasId: "sea", providerId: claudeCodeProviderId })] },
-    "This version cannot reach agents on your computers yet",
+    "This version cannot work with Claude Code yet",
   ],
   [{ providers: [] }, "No models are available. Configure a provider first."],
 ])("where nobody could answer there is no field, but the reason: %#", async (stored, reason) => {

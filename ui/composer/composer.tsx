@@ -1,16 +1,16 @@
-import { type ComponentType, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
 import { detailPaneMode } from "#ui/store/card-choice.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
-import { ChatComposer } from "./chat/chat-composer.tsx";
+import { AgentEngineSwitch } from "./agent/agent-engine-switch.tsx";
 import { followModelSettings } from "./chat/chat-settings.ts";
-import { type ExecutionMode, selectCanvasFacts, selectedCard } from "./draft/canvas-facts.ts";
-import { useExecutionMode } from "./draft/use-execution-mode.ts";
+import { selectCanvasFacts, selectedCard } from "./draft/canvas-facts.ts";
+import { type ModeChoice, useExecutionMode } from "./draft/use-execution-mode.ts";
+import { hasCode, useModeCode } from "./mode-code.ts";
 import { CollapsedBar } from "./parts/collapsed-bar.tsx";
-import type { ComposerPlace } from "./parts/composer-frame.tsx";
 import "./composer.css";
 
 export interface ComposerProps {
@@ -21,14 +21,11 @@ export interface ComposerProps {
   readonly onInputFocus?: () => void;
 }
 
-/** A canvas that is bound to a mode without one can only be read. */
-const composers: Partial<Record<ExecutionMode, ComponentType<ComposerPlace>>> = { chat: ChatComposer };
-const isOnlyMode = Object.keys(composers).length === 1;
-
 /** The message box: in the middle of an empty canvas, at the foot of the detail panel, or nowhere. */
 export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInputFocus }: ComposerProps) => {
   const hasNodes = useAppStore((state) => selectCanvasFacts(state).hasCards);
   const modeChoice = useExecutionMode();
+  const code = useModeCode(modeChoice.mode);
   const hasSelectedNode = useAppStore((state) => selectedCard(state) !== undefined);
   const [collapsed, setCollapsed] = useState(false);
   const shell = useRef<HTMLDivElement>(null);
@@ -42,17 +39,16 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
   };
 
   const placement = detailPaneMode({ hasNodes, hasSelectedNode, detailOpen, detailHostAvailable: detailHost !== null });
-  if (placement === "hidden") return null;
   const inDetail = placement === "detail";
 
   const content = () => {
-    const ModeComposer = composers[modeChoice.mode];
-    if (!ModeComposer) return <AgentsOutOfReach />;
+    if (!hasCode(modeChoice.mode)) return <AgentOutOfReach {...modeChoice} />;
     if (inDetail && collapsed) return <CollapsedBar onExpand={() => changeCollapsed(false)} />;
+    if (!code) return null;
     return (
-      <ModeComposer
+      <code.View
         inDetail={inDetail}
-        modeChoice={{ ...modeChoice, locked: modeChoice.locked || isOnlyMode }}
+        modeChoice={modeChoice}
         onCollapse={() => changeCollapsed(true)}
         onMessageSent={onMessageSent}
         onInputFocus={onInputFocus}
@@ -60,21 +56,31 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
     );
   };
 
-  if (!inDetail || !detailHost) return <div className="composer-shell composer-shell--empty">{content()}</div>;
-  return createPortal(
-    <div ref={shell} className="composer-shell composer-shell--detail" onClickCapture={markSelectedCardRead}>
-      {content()}
-    </div>,
-    detailHost,
+  return (
+    <>
+      {code?.Follower && <code.Follower />}
+      {placement === "empty-canvas" && <div className="composer-shell composer-shell--empty">{content()}</div>}
+      {inDetail &&
+        detailHost &&
+        createPortal(
+          <div ref={shell} className="composer-shell composer-shell--detail" onClickCapture={markSelectedCardRead}>
+            {content()}
+          </div>,
+          detailHost,
+        )}
+    </>
   );
 };
 
-const AgentsOutOfReach = () => {
+const AgentOutOfReach = ({ locked, choose }: ModeChoice) => {
   const { t } = useLanguage();
   return (
-    <p className="composer-context composer-out-of-reach" data-tone="amber">
-      {t("此版本还不能连接电脑上的 Agent", "This version cannot reach agents on your computers yet")}
-    </p>
+    <>
+      <p className="composer-context composer-out-of-reach" data-tone="amber">
+        {t("此版本还不能使用 Claude Code", "This version cannot work with Claude Code yet")}
+      </p>
+      {!locked && <AgentEngineSwitch value="claude-code" locked={false} disabled={false} onChange={choose} />}
+    </>
   );
 };
 

@@ -1,8 +1,10 @@
 import { resetChatStore } from "./chat/chat-store.ts";
+import { resetCodexStore } from "./codex/codex-store.ts";
 import { resetDraftStore } from "./draft/draft-store.ts";
 
 /** Leaves nothing of one account for the next. Every mode with choices of its own has its line here. */
 export const resetComposer = (): void => {
   resetDraftStore();
   resetChatStore();
+  resetCodexStore();
 };

@@ -2,9 +2,10 @@ import { maxAttachmentTotalBytes } from "#engine/context/attachments/attachment-
 import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
 import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import { appStore } from "#ui/store/app-store.ts";
+import type { MessageToSend } from "#ui/store/sending/send-types.ts";
 import { filterByLimits } from "../draft/attachment-rules.ts";
 import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
-import { type ComposedMessage, submitDraft } from "../draft/submit-draft.ts";
+import { submitDraft } from "../draft/submit-draft.ts";
 import { chatOptionsOf } from "./chat-settings.ts";
 import { chatStore } from "./chat-store.ts";
 
@@ -19,7 +20,7 @@ export const chatMode: ComposerMode = {
   },
 };
 
-const composeMessage = ({ text, attachments }: Draft): ComposedMessage | null => {
+const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
   const options = chatOptionsOf(appStore.getState(), chatStore.getState());
   if (!options) return null;
   const { providerId, model, webSearch, effort } = options;

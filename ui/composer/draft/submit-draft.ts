@@ -10,22 +10,20 @@ import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { cancelNode } from "#ui/store/sending/cancel-card.ts";
 import { send } from "#ui/store/sending/send-message.ts";
-import type { SendArguments, SendResult } from "#ui/store/sending/send-types.ts";
+import type { MessageToSend, SendResult } from "#ui/store/sending/send-types.ts";
 import { canvasFactsOf, isSelectedStreaming, selectedCard } from "./canvas-facts.ts";
 import { type ComposerMode, type Draft, hasContent } from "./composer-mode.ts";
 import { draftStore } from "./draft-store.ts";
 import { beginDraftSubmission, type DraftSubmission, draftText } from "./drafts.ts";
 
-/** What a mode makes of a draft, or sends in its place, such as a command. Where it goes is settled here. */
-export type ComposedMessage = Omit<SendArguments, "target">;
-
 /**
- * Sends the draft that is shown, as the mode composes it, from the selected card. Null when nothing went out: the draft is
- * then still there, and if something failed, the banner says what.
+ * Sends the draft that is shown, as the mode composes it, from the selected card. A mode may also put something else in
+ * its place, such as a command. Null when nothing went out: the draft is then still there, and if something failed, the
+ * banner says what.
  */
 export const submitDraft = async (
   mode: Pick<ComposerMode, "name" | "canSend">,
-  compose: (draft: Draft) => ComposedMessage | null,
+  compose: (draft: Draft) => MessageToSend | null,
 ): Promise<SendResult | null> => {
   const state = appStore.getState();
   const key = currentDraftKey(state);

@@ -1,4 +1,3 @@
-import type { SendRequest } from "#engine/host/api/data/node-api.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
@@ -6,6 +5,7 @@ import { cleanErrorMessage } from "../error-text.ts";
 import { withEntry } from "../immutable-updates.ts";
 import type { StoreSession } from "../store-session.ts";
 import { changeUnlistedCard, confirmDelivery, removeUnlistedCard } from "./delivery-cards.ts";
+import type { MessageRequest } from "./send-types.ts";
 import { deliveryPlaceholder } from "./sent-card.ts";
 
 /**
@@ -13,7 +13,7 @@ import { deliveryPlaceholder } from "./sent-card.ts";
  * computer's card, goes when the message was taken back, or tells why it failed.
  */
 export const deliverMessage = (
-  request: SendRequest,
+  request: MessageRequest,
   session: StoreSession,
 ): { readonly placeholderId: string; readonly delivered: Promise<void> } => {
   const placeholder = deliveryPlaceholder(request);
@@ -30,7 +30,7 @@ const withPlaceholder = (nodes: AppState["nodes"], placeholder: Card): Partial<A
   banner: null,
 });
 
-const confirm = async ({ id, canvasId }: Card, request: SendRequest, session: StoreSession): Promise<void> => {
+const confirm = async ({ id, canvasId }: Card, request: MessageRequest, session: StoreSession): Promise<void> => {
   try {
     const { nodeId, cancelled } = await api.node.send({ ...request, deliveryId: id });
     if (session.ended) return;

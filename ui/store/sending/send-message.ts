@@ -1,4 +1,3 @@
-import type { SendRequest } from "#engine/host/api/data/node-api.ts";
 import { pickText } from "#engine/language/language-store.ts";
 import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import { resolveEffortChoice, resolveEffortProfile } from "#engine/models/effort/effort-profile.ts";
@@ -17,7 +16,7 @@ import { writeLastCanvas } from "../local-memory.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { canvasTitleFromMessage } from "./canvas-title.ts";
 import { deliverMessage } from "./deliver-message.ts";
-import type { SendArguments, SendResult } from "./send-types.ts";
+import type { MessageRequest, SendArguments, SendResult } from "./send-types.ts";
 import { sentCard } from "./sent-card.ts";
 
 /**
@@ -27,12 +26,13 @@ import { sentCard } from "./sent-card.ts";
 export const send = async (message: SendArguments): Promise<SendResult | null> => {
   const session = storeSession();
   const state = appStore.getState();
-  const target = message.target ?? { canvasId: state.currentCanvasId, parentId: state.selectedNodeId };
+  const { target: wanted, onCanvasCreated, canvasWebSearch, ...content } = message;
+  const target = wanted ?? { canvasId: state.currentCanvasId, parentId: state.selectedNodeId };
   if (target.canvasId !== state.currentCanvasId) return null;
-  const { content, providerId, model, attachments, webSearch, execution } = message;
+  const { execution } = message;
   const reasoningEffort = execution ? undefined : effortFor(message, state);
   const thinkingEnabled = execution !== undefined || (reasoningEffort !== undefined && isReasoningOn(reasoningEffort));
-  const request = { content, providerId, model, attachments, webSearch, execution, reasoningEffort, thinkingEnabled };
+  const request = { ...content, reasoningEffort, thinkingEnabled };
   let createdId: string | null = null;
   try {
     if (execution) checkAgentCanWork(state);
@@ -140,14 +140,14 @@ const beginCanvas = async (
   return canvas.id;
 };
 
-const deliver = async (request: SendRequest, session: StoreSession): Promise<SendResult | null> => {
-  const { canvasId, parentId, execution } = request;
+const deliver = async (request: MessageRequest, session: StoreSession): Promise<SendResult | null> => {
+  const { canvasId, parentId } = request;
   const { currentCanvasId, nodes } = appStore.getState();
   const pending = session.pendingSends.begin(canvasId, currentCanvasId === canvasId ? nodes : new Map());
   const end = (): void => {
     if (pending.end() && !session.ended) openCanvas(canvasId, { expectedCanvasId: canvasId }).catch(() => undefined);
   };
-  if (execution) {
+  if (request.execution) {
     session.canvasLoadRequests.outdate(canvasId);
     const { placeholderId, delivered } = deliverMessage(request, session);
     void delivered.then(end);
@@ -188,7 +188,7 @@ const showSentCard = (card: Card, { earlyStreamEvents }: StoreSession): void => 
 };
 
 /** For the next message, on every device. This one is on its way, and neither waits for that nor fails with it. */
-const rememberModel = ({ providerId, model }: SendRequest): void => {
+const rememberModel = ({ providerId, model }: MessageRequest): void => {
   const choice = { defaultProviderId: providerId, defaultModel: model, lastModelSelection: { providerId, model } };
   saveSettings(choice).catch(() => undefined);
 };

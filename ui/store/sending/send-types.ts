@@ -1,24 +1,39 @@
 import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
+import type { AgentSendRequest, SendRequest } from "#engine/host/api/data/node-api.ts";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { AgentExecution } from "#engine/remote/controller/agent-execution.ts";
 
-export interface SendArguments {
+export type SendArguments = MessageToSend & {
+  /** Without it, the open canvas and its selected card. */
+  readonly target?: SendTarget | undefined;
+};
+
+export type MessageToSend = MessageFields & (ForModel | ForAgent);
+
+interface ForModel {
+  readonly attachments?: readonly PickedAttachment[] | undefined;
+  readonly execution?: undefined;
+}
+
+interface ForAgent {
+  /** Of every kind. */
+  readonly attachments?: readonly PendingAttachment[] | undefined;
+  readonly execution: AgentExecution;
+}
+
+interface MessageFields {
   readonly content: string;
   readonly providerId: string;
   readonly model: string;
-  readonly attachments?: readonly PickedAttachment[] | undefined;
   /** For this turn. */
   readonly webSearch?: boolean | undefined;
   /** For a canvas that this message creates; without it the account's default holds. */
   readonly canvasWebSearch?: boolean | undefined;
   /** The user's wish. What the model is asked for, and whether it thinks at all, follows from what it offers. */
   readonly reasoningEffort?: EffortChoice | undefined;
-  /** Makes it a message to an agent on a computer. */
-  readonly execution?: AgentExecution | undefined;
   /** Called before anything else learns of a canvas that this message creates. */
   readonly onCanvasCreated?: ((canvasId: string) => void) | undefined;
-  /** Without it, the open canvas and its selected card. */
-  readonly target?: SendTarget | undefined;
 }
 
 export interface SendTarget {
@@ -34,3 +49,6 @@ export interface SendResult {
   readonly nodeId: string;
   readonly parentId: string | null;
 }
+
+/** The message as the engine is given it. */
+export type MessageRequest = SendRequest | AgentSendRequest;

@@ -1,9 +1,9 @@
-import type { SendRequest } from "#engine/host/api/data/node-api.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { Card } from "../app-state.ts";
+import type { MessageRequest } from "./send-types.ts";
 
 /** The card of a message, before anything is known of its answer. */
-export const sentCard = (nodeId: string, { attachments = [], ...request }: SendRequest): Card => ({
+export const sentCard = (nodeId: string, { attachments = [], ...request }: MessageRequest): Card => ({
   id: nodeId,
   canvasId: request.canvasId,
   parentId: request.parentId,
@@ -18,14 +18,18 @@ export const sentCard = (nodeId: string, { attachments = [], ...request }: SendR
   usage: null,
   position: null,
   size: null,
-  attachments: attachments.map(({ id, name, mediaType, kind, size }) => ({ id, name, mediaType, kind, size })),
+  attachments: attachments.map(({ id, name, mediaType, kind, size }) => ({
+    ...{ id, name, mediaType, size },
+    // Cards know no other kind of plain files. Those for an agent become a part of the message on its computer.
+    kind: kind === "file" ? "text" : kind,
+  })),
   sources: [],
   historyImported: false,
   createdAt: Date.now(),
 });
 
 /** Stands for a message until its computer has confirmed it, under an id by which the engine knows the delivery. */
-export const deliveryPlaceholder = (request: SendRequest): Card => {
+export const deliveryPlaceholder = (request: MessageRequest): Card => {
   const card = sentCard(`delivery:${newId()}`, request);
   const remoteTarget = request.execution?.remoteTarget;
   return { ...card, delivery: { state: "sending", startedAt: card.createdAt, ...(remoteTarget && { remoteTarget }) } };

@@ -1,0 +1,86 @@
+import { useLayoutEffect } from "react";
+import type { AgentEngine, RemoteSettings } from "#engine/remote/commands/envelope.ts";
+import type { CardResolution, RemoteCanvas, RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { useExecutionComputers } from "#ui/agent/computers/use-execution-computers.ts";
+import { useRemoteCard } from "#ui/agent/computers/use-remote-card.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
+import { selectedCard } from "../../draft/canvas-facts.ts";
+import { canSendToRemoteAgent, useOnline } from "../agent-readiness.ts";
+import { useAgentScope } from "../agent-scope.ts";
+import { useCanvasSessionSettings } from "../use-canvas-session-settings.ts";
+import { useCarriedOver } from "../use-carried-over.ts";
+import { type AgentTarget, agentTargetStore, resetAgentTarget } from "./agent-target.ts";
+
+/**
+ * Asks the computers of the open canvas and keeps `agentTargetStore` by what they say. It shows nothing, and stays while
+ * the composer is folded or out of sight: through it the answers of agents grow.
+ */
+export const FollowAgentTarget = ({ engine }: { readonly engine: AgentEngine }) => {
+  const canvasId = useAppStore(({ currentCanvasId }) => currentCanvasId);
+  const newSession = useAppStore(({ nodes }) => nodes.size === 0);
+  const nodeId = useAppStore((state) => selectedCard(state)?.id ?? null);
+  const delivery = useAppStore((state) => selectedCard(state)?.delivery);
+  const parentOfPlaceholder = useAppStore((state) => {
+    const card = selectedCard(state);
+    return card && isPlaceholder(card) ? card.parentId : null;
+  });
+  const choice = useAppStore((state) => (engine === "codex" ? state.codexComputer : state.claudeComputer));
+  const online = useOnline();
+
+  const computer = useExecutionComputers(newSession, engine);
+  const own = useRemoteCard(!newSession, canvasId, nodeId);
+  // Until the computer has made a card of the message, the one that it answers tells the same.
+  const parent = useRemoteCard(parentOfPlaceholder !== null, canvasId, parentOfPlaceholder);
+  const owner = own.displayCard ?? parent.displayCard;
+
+  const device = newSession ? computer.device : (owner?.device ?? null);
+  const canvas = newSession ? null : (owner?.canvas ?? null);
+  const directory = newSession ? computer.directory : canvas?.directory;
+  const scope = useAgentScope(
+    {
+      scope: `${canvasId ?? ""}/${choice}`,
+      enabled: true,
+      device,
+      directory: directory || null,
+      existingSession: canvas !== null,
+    },
+    delivery?.remoteTarget,
+  );
+  const settings = useCanvasSessionSettings(canvasId, canvas && settingsOf(canvas));
+
+  const target = useCarriedOver<AgentTarget>(() => ({
+    engine,
+    newSession,
+    online,
+    ready: canSendToRemoteAgent({ engine, networkOnline: online, newSession, device: computer.device, card: own.card }),
+    device: device && withoutWork(device),
+    directory: directory ?? "",
+    canvas: canvas && withoutTurns(canvas),
+    settings,
+    state: newSession ? null : (own.card?.state ?? null),
+    error: newSession ? null : own.error,
+    waiting: waitingFor(own.card, nodeId),
+    scope: scope && { ...scope, device: withoutWork(scope.device) },
+  }));
+  const offered = newSession ? computer : null;
+  useLayoutEffect(() => agentTargetStore.setState({ target, computer: offered }));
+  useLayoutEffect(() => resetAgentTarget, []);
+  return null;
+};
+
+/** What was chosen on the computer for the next turn holds here too. */
+const settingsOf = ({ settings, pendingSettings }: RemoteCanvas): RemoteSettings => ({
+  ...settings,
+  ...Object.fromEntries(Object.entries(pendingSettings ?? {}).filter(([, value]) => value !== undefined)),
+});
+
+const withoutWork = (device: RemoteDevice): RemoteDevice => ({
+  ...device,
+  snapshot: { ...device.snapshot, canvases: [], questions: undefined, deliveries: undefined },
+});
+
+const withoutTurns = ({ turns: _, ...canvas }: RemoteCanvas): AgentTarget["canvas"] => canvas;
+
+const waitingFor = (card: CardResolution | null, nodeId: string | null): AgentTarget["waiting"] =>
+  card?.canvas?.turns.find(({ id }) => id === nodeId)?.pendingInputs ?? [];

@@ -1,0 +1,79 @@
+import type { RemoteSettings } from "#engine/remote/commands/envelope.ts";
+import type { AppState } from "#ui/store/app-state.ts";
+import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { withEntry, withoutEntry } from "#ui/store/immutable-updates.ts";
+import { readAgentDefaults, saveAgentDefaults } from "../agent/agent-defaults.ts";
+import { type AgentTarget, agentTargetStore, useAgentTarget } from "../agent/target/agent-target.ts";
+import { selectedCard } from "../draft/canvas-facts.ts";
+import { type CodexOptions, codexOptionsOf, parseCodexDefaults } from "./codex-settings.ts";
+import { type CodexState, type CodexToggles, codexStore, noCanvas, useCodexStore } from "./codex-store.ts";
+
+/** How the next message is to be run, as it stands now. Null while nothing is known of where it goes. */
+export const codexOptions = (): CodexOptions | null => {
+  const { target } = agentTargetStore.getState();
+  return target && optionsOf(target, appStore.getState(), codexStore.getState());
+};
+
+/** The same for views. */
+export const useCodexOptions = (): CodexOptions | null => {
+  const target = useAgentTarget((state) => state.target);
+  const codex = useCodexStore((state) => state);
+  // Of the card only what the settings may need, since its answer grows.
+  useAppStore((state) => `${settingsKey(state)} ${selectedCard(state)?.model}`);
+  return target && optionsOf(target, appStore.getState(), codex);
+};
+
+const optionsOf = (target: AgentTarget, state: AppState, codex: CodexState): CodexOptions =>
+  codexOptionsOf({
+    target,
+    defaults: codexDefaults(),
+    chosen: codex.settings?.key === settingsKey(state) ? codex.settings.settings : null,
+    toggles: togglesOf(state, codex),
+    card: selectedCard(state),
+  });
+
+const codexDefaults = () => parseCodexDefaults(readAgentDefaults("codex"));
+
+/** Settings are chosen for a canvas, or while there is none, for a computer. */
+const settingsKey = ({ currentCanvasId, codexComputer }: AppState): string =>
+  currentCanvasId ?? `${noCanvas}/${codexComputer}`;
+
+/** For the next message, and for sessions that begin here from now on. */
+export const pickSettings = (settings: RemoteSettings): void => {
+  const { effort, permissionMode } = settings;
+  saveAgentDefaults("codex", { effort, permissionMode });
+  codexStore.setState({ settings: { key: settingsKey(appStore.getState()), settings } });
+};
+
+const togglesOf = ({ currentCanvasId }: AppState, { toggles }: CodexState): CodexToggles =>
+  toggles.get(currentCanvasId ?? noCanvas) ?? { fast: codexDefaults().fast, goal: false };
+
+export const changeToggles = (changes: Partial<CodexToggles>): void => {
+  const state = appStore.getState();
+  if (changes.fast !== undefined) saveAgentDefaults("codex", { fast: changes.fast });
+  codexStore.setState((codex) => ({
+    toggles: withEntry(codex.toggles, state.currentCanvasId ?? noCanvas, { ...togglesOf(state, codex), ...changes }),
+  }));
+};
+
+/** A canvas that a message creates goes on with what was chosen for that message. */
+export const carryChoicesTo = (canvasId: string, settings: RemoteSettings): void =>
+  codexStore.setState(({ toggles }) => {
+    const chosen = toggles.get(noCanvas);
+    return {
+      settings: { key: canvasId, settings },
+      toggles: chosen && !toggles.has(canvasId) ? withEntry(toggles, canvasId, chosen) : toggles,
+    };
+  });
+
+/** A goal is for one message. One that was set again in the meantime is for the next. */
+export const endGoal = (canvasId: string, sentWith: CodexToggles): void =>
+  codexStore.setState(({ toggles }) =>
+    toggles.get(canvasId) === sentWith && sentWith.goal
+      ? { toggles: withEntry(toggles, canvasId, { ...sentWith, goal: false }) }
+      : {},
+  );
+
+/** Each new canvas begins with the usual choices. */
+export const forgetChoicesWithoutCanvas = (): void =>
+  codexStore.setState(({ toggles }) => ({ toggles: withoutEntry(toggles, noCanvas) }));
