@@ -9,7 +9,8 @@ import { appStore, setClaudeComputer, setCodexComputer, useAppStore } from "#ui/
 import { withEntry } from "#ui/store/immutable-updates.ts";
 import { adoptRemoteQueuedTurns } from "#ui/store/streaming/remote-turns.ts";
 import { type ComputerPreparation, usePrepareComputer } from "../requests/use-prepare-computer.ts";
-import { shareDevices } from "./share-devices.ts";
+import { withSteadyHeartbeat } from "./steady-heartbeat.ts";
+import { useReading } from "./use-reading.ts";
 
 /** The computers that an agent could work on, and the one that was chosen for a new session. */
 export interface ComputerSelection extends ComputerPreparation {
@@ -45,7 +46,7 @@ export const useExecutionComputers = (
 ): ComputerSelection => {
   const choice = useAppStore((state) => (engine === "codex" ? state.codexComputer : state.claudeComputer));
   const selectedId = choice === "local" || choice === "remote" ? "" : choice;
-  const [reading, setReading] = useState<Reading | null>(null);
+  const [reading, keepReading] = useReading<Reading>();
   const [directories, setDirectories] = useState<ReadonlyMap<string, string>>(new Map());
 
   usePolling(enabled ? `${engine}/${selectedId}/${fast}` : null, {
@@ -54,14 +55,14 @@ export const useExecutionComputers = (
       const offered = all.filter(
         (device) => isDeviceOnline(device) && (engine === "codex" || device.snapshot.claudeCode),
       );
-      setReading((last) => {
-        const devices = shareDevices(last?.devices ?? none, offered);
-        const isSame = last?.engine === engine && last.devices === devices && last.error === null;
-        return isSame ? last : { engine, devices, error: null };
+      keepReading((last) => {
+        const known = new Map(last?.devices.map((device) => [device.id, device]));
+        const devices = offered.map((device) => withSteadyHeartbeat(device, known.get(device.id)));
+        return { engine, devices, error: null };
       });
       if (fast && selectedId) followOpenCanvas(all, selectedId);
     },
-    onFailure: (error) => setReading({ engine, devices: none, error: messageOf(error) }),
+    onFailure: (error) => keepReading(() => ({ engine, devices: none, error: messageOf(error) })),
     pauseMs: every(fast ? 750 : 5_000),
   });
 

@@ -1,11 +1,11 @@
-import { useEffect, useState } from "react";
-import type { CardResolution, RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { useEffect } from "react";
+import type { CardResolution } from "#engine/remote/devices/device-records.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { startPolling } from "#ui/shared/requests/start-polling.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { adoptRemoteQueuedTurns } from "#ui/store/streaming/remote-turns.ts";
-import { shareStructure } from "#ui/store/structural-sharing.ts";
-import { shareDevices } from "./share-devices.ts";
+import { withSteadyHeartbeat } from "./steady-heartbeat.ts";
+import { useReading } from "./use-reading.ts";
 
 /** Which computer the selected card belongs to, as far as that is known. */
 export interface RemoteCardStatus {
@@ -36,7 +36,7 @@ export const useRemoteCard = (
     ({ currentCanvasId, nodes }) =>
       currentCanvasId === canvasId && nodeId !== null && nodes.get(nodeId)?.status === "streaming",
   );
-  const [last, setLast] = useState<Reading | null>(null);
+  const [last, keepReading] = useReading<Reading>();
 
   useEffect(() => {
     // No computer knows a card yet whose message is still on its way.
@@ -48,26 +48,20 @@ export const useRemoteCard = (
         const turns = card.canvas?.turns ?? [];
         const isRunning = isStreaming || turns.some(({ status }) => status === "streaming");
         periodMs = fast || isRunning ? runningMs : restingMs;
-        setLast((previous) =>
-          shareStructure(previous, { key, canvasId, card: withSteadyOwner(previous?.card, card), error: null }),
-        );
+        keepReading((previous) => {
+          const device = card.device && withSteadyHeartbeat(card.device, previous?.card?.device);
+          return { key, canvasId, card: { ...card, device }, error: null };
+        });
         if (card.canvas) adoptRemoteQueuedTurns(canvasId, turns);
       },
-      onFailure: (error) => setLast({ key, canvasId, card: null, error: messageOf(error) }),
+      onFailure: (error) => keepReading(() => ({ key, canvasId, card: null, error: messageOf(error) })),
       pauseMs: (tookMs) => periodMs - tookMs,
     });
-  }, [enabled, canvasId, nodeId, key, fast, isStreaming]);
+  }, [enabled, canvasId, nodeId, key, fast, isStreaming, keepReading]);
 
   const current = enabled && last?.key === key ? last : { key, canvasId, card: null, error: null };
   return { ...current, displayCard: chooseDisplayCard(enabled, canvasId, current, last) };
 };
-
-const withSteadyOwner = (previous: CardResolution | null | undefined, card: CardResolution): CardResolution => {
-  const [device = null] = shareDevices(listOf(previous?.device), listOf(card.device));
-  return { ...card, device };
-};
-
-const listOf = (device: RemoteDevice | null | undefined): readonly RemoteDevice[] => (device ? [device] : []);
 
 /** After a failure nothing is shown; while another card of the canvas is looked up, its last ready owner still is. */
 export const chooseDisplayCard = (

@@ -34,7 +34,8 @@ export const WorkingDirectoryRow = ({ device, engine, directory, disabled, onCha
           <PathField label={label} directory={directory} onChange={onChange} onLeave={() => setMode("select")} />
         ) : (
           <PlainSelect
-            className="framed-select"
+            className={directory ? "framed-select is-path" : "framed-select"}
+            renderLabel={(text) => <bdi dir="ltr">{text}</bdi>}
             aria-label={label}
             value={directory}
             disabled={disabled}

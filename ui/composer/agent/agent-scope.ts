@@ -1,8 +1,8 @@
-import { useState } from "react";
 import type { RemoteTarget } from "#engine/remote/controller/agent-execution.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
 import { isDeviceOnline } from "#engine/remote/devices/resolve-card.ts";
-import { shareDevices } from "#ui/agent/computers/share-devices.ts";
+import { withSteadyHeartbeat } from "#ui/agent/computers/steady-heartbeat.ts";
+import { useReading } from "#ui/agent/computers/use-reading.ts";
 import { every } from "#ui/shared/requests/start-polling.ts";
 import { usePolling } from "#ui/shared/requests/use-polling.ts";
 import { useCarriedOver } from "./use-carried-over.ts";
@@ -40,42 +40,46 @@ export const buildAgentScope = (
   };
 };
 
-/** The scope, with its computer as last read. `remoteTarget` is that of a message on its way, which no card names yet. */
+/**
+ * The scope, and whether its computer is online. Whoever gives a device keeps it fresh; while there is none, the last one
+ * is looked after here, or that of a message on its way, the `remoteTarget`, which no card names yet.
+ */
 export const useAgentScope = (
   facts: AgentScopeFacts,
   remoteTarget: RemoteTarget | null = null,
 ): (AgentScope & { readonly online: boolean }) | null => {
-  const { enabled } = facts;
-  const [reading, setReading] = useState<{ readonly run: DeviceRun; readonly device: RemoteDevice | null } | null>(
-    null,
-  );
+  const [reading, keepReading] = useReading<Reading>();
   const target = remoteTarget && { id: remoteTarget.deviceId, epoch: remoteTarget.epoch };
-  const device =
-    facts.device ?? (target && reading?.device && isSameRun(reading.device, target) ? reading.device : null);
+  const device = facts.device ?? (target && readingOf(target, reading)?.device) ?? null;
   const directory = facts.directory ?? remoteTarget?.directory ?? null;
   const scope = useCarriedOver<AgentScope>((previous) => buildAgentScope({ ...facts, device, directory }, previous));
 
-  const watched: DeviceRun | null = scope?.device ?? target;
-  usePolling(enabled && watched ? `${watched.id}/${watched.epoch}` : null, {
+  const watched: DeviceRun | null = facts.device ? null : (scope?.device ?? target);
+  usePolling(facts.enabled && watched ? `${watched.id}/${watched.epoch}` : null, {
     read: () => api.remoteAgent.devices(),
     onResult: (devices) => {
       if (!watched) return;
-      const found = devices.filter((other) => isSameRun(other, watched));
-      setReading((last) => {
-        const [shared = null] = shareDevices(last?.device ? [last.device] : [], found);
-        const isSame = last && isSameRun(last.run, watched) && last.device === shared;
-        return isSame ? last : { run: { id: watched.id, epoch: watched.epoch }, device: shared };
-      });
+      const { id, epoch } = watched;
+      const found = devices.find((other) => isSameRun(other, watched));
+      keepReading((last) => ({ id, epoch, device: found ? withSteadyHeartbeat(found, last?.device) : null }));
     },
     pauseMs: every(5_000),
   });
 
   if (!scope) return null;
-  const current = reading && isSameRun(reading.run, scope.device) ? reading : null;
+  const current = facts.device ? null : readingOf(scope.device, reading);
   const newest = current?.device ?? scope.device;
-  return { ...scope, device: newest, online: (!current || current.device !== null) && isDeviceOnline(newest) };
+  return { ...scope, device: newest, online: current?.device !== null && isDeviceOnline(newest) };
 };
 
 type DeviceRun = Pick<RemoteDevice, "id" | "epoch">;
+
+/** What was last heard of a computer; without a device, that it is not online. */
+interface Reading extends DeviceRun {
+  readonly device: RemoteDevice | null;
+}
+
+const readingOf = (run: DeviceRun, reading: Reading | null): Reading | null =>
+  reading && isSameRun(reading, run) ? reading : null;
 
 const isSameRun = (one: DeviceRun, other: DeviceRun): boolean => one.id === other.id && one.epoch === other.epoch;
