@@ -32,8 +32,8 @@ const contextReport = ({ turns, system }: Question, language: Language): string 
   return [
     pickLanguage(
       language,
-      "我听不懂问题，只有示例。可以向我要“表格”、“列表”、“代码”、“公式”、“链接”、“标题”、“长文”，或者“全部 Markdown 格式”。",
-      "I do not understand questions, I only have samples. Ask me for “a table”, “a list”, “some code”, “some formulas”, “some links”, “some headings”, “a long text”, or all of “Markdown”.",
+      "我听不懂问题，只有示例。可以向我要“表格”、“列表”、“代码”、“公式”、“链接”、“标题”、“长文”、“翠鸟”，或者“全部 Markdown 格式”。",
+      "I do not understand questions, I only have samples. Ask me for “a table”, “a list”, “some code”, “some formulas”, “some links”, “some headings”, “a long text”, “a kingfisher”, or all of “Markdown”.",
     ),
     ...(earlier.length > 0 ? [pickLanguage(language, "之前的问题：", "Asked before:")] : []),
     ...earlier.map((text) => `> ${text.replaceAll("\n", " ").slice(0, 200)}`),

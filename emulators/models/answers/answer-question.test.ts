@@ -61,7 +61,7 @@ test.each([
   expect(below).toContain(note);
   expect(below).toContain("OPENAI_API_KEY");
   const offered = [...offer.matchAll(/“(.+?)”/g)].map(([, name = ""]) => answerAndNote(name));
-  expect(new Set(offered.map(([answer]) => answer)).size).toBe(8);
+  expect(new Set(offered.map(([answer]) => answer)).size).toBe(9);
   for (const [answer, end] of offered) expect([answer === offer, end]).toEqual([false, below]);
 });
 
@@ -106,7 +106,7 @@ test("the earlier questions, the memory and attached texts are seen to reach the
 test("an answer ends where its allowance does, and leaves a place for the picture that is asked for", () => {
   expect(ask("Count to 900", { maxOutputTokens: 5 })).toMatchObject({ finish: "length", text: "1 2 3 4 5 6 7 8 9 10" });
   const cue = "<!--mos-media:m1-->";
-  const asked = ["Show me a photo of a black hole", "What is a black hole?"];
+  const asked = ["What does a kingfisher look like?", "What is a black hole?"];
   const places = asked.map((question) =>
     ask(question, { system: `Place ${cue} once.` })
       .text.split("\n\n")

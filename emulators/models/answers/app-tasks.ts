@@ -82,7 +82,8 @@ const changeMemories = (prompt: string) => {
 const fieldIn = (prompt: string, label: string): unknown =>
   parseJson(textBetween(`\n${prompt}\n`, `\n${label}: `, "\n"));
 
-export const asksForPicture = (message: string): boolean => /picture|photo|image|gif|图|照片/i.test(message);
+export const asksForPicture = (message: string): boolean =>
+  /picture|photo|image|gif|look like|图|照片|长什么样/i.test(message);
 
 /** Plans a picture where one is required or asked for. A second plan names the subject by its last word alone. */
 const planPicture = (prompt: string) => {
