@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
 import { newId } from "#engine/shared/identifiers.ts";
-import { memoryFileAttachment, type RemoteAttachment, validateAttachments } from "./agent-attachments.ts";
+import {
+  describeForComputer,
+  memoryFileAttachment,
+  type RemoteAttachment,
+  validateAttachments,
+} from "./agent-attachments.ts";
 
 const mebibyte = 1_048_576;
 const file = (fields: Partial<RemoteAttachment> = {}): RemoteAttachment => ({
@@ -20,6 +25,20 @@ test("accepts up to 50 MiB, and copies only what belongs to a descriptor", () =>
   expect(validateAttachments([file({ ...image, size: 8 * mebibyte })])).toHaveLength(1);
   const data = new Uint8Array([1, 2]);
   expect(memoryFileAttachment("notes.txt", data)).toMatchObject({ name: "notes.txt", size: 2, source: "memory", data });
+});
+
+test("whatever was picked is described as a computer takes it", () => {
+  const picked = [
+    file({ ...image, name: 'Shot 12:30 "new"?.png' }),
+    file({ ...image, size: 9 * mebibyte }),
+    { ...file({ name: "paper.pdf", mediaType: "application/pdf" }), kind: "pdf" },
+  ];
+  const described = validateAttachments(picked.map(describeForComputer));
+  expect(described.map(({ name, kind }) => `${name} ${kind}`)).toEqual([
+    "Shot 12_30 _new__.png image",
+    "run.sh file",
+    "paper.pdf file",
+  ]);
 });
 
 const invalid = "附件信息无效或过大 / Invalid attachment or size limit exceeded";

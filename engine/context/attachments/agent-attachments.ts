@@ -40,19 +40,27 @@ export const validateAttachments = (value: unknown): readonly RemoteAttachment[]
   return [...byId.values()];
 };
 
-/** Any file as an attachment for an agent. Its digest is worked out at the upload. */
+/** Any file as an attachment for an agent. */
 export const memoryFileAttachment = (name: string, data: Uint8Array): MemoryAttachment => {
-  const descriptor = {
-    id: newId(),
-    kind: "file",
-    name,
-    mediaType: "application/octet-stream",
-    size: data.length,
-    sha256: "0".repeat(64),
-  } as const;
+  const descriptor = describeForComputer({ id: newId(), kind: "file", name, mediaType: "", size: data.length });
   validateAttachments([descriptor]);
   return { ...descriptor, source: "memory", data };
 };
+
+/** A file as computers take it: an image that an agent can look at, or else a plain file. Its upload adds the digest. */
+export const describeForComputer = ({ id, kind, name, mediaType, size }: PickedFile): RemoteAttachment => {
+  const isImage = kind === "image" && size <= maxImageBytes;
+  return {
+    id,
+    kind: isImage ? "image" : "file",
+    name: name.replace(badInNames, "_"),
+    mediaType: isImage ? mediaType : "application/octet-stream",
+    size,
+    sha256: "0".repeat(64),
+  };
+};
+
+type PickedFile = Omit<RemoteAttachment, "kind" | "sha256"> & { readonly kind: string };
 
 const imageTypes: readonly unknown[] = ["image/png", "image/jpeg", "image/webp", "image/gif"];
 
@@ -75,8 +83,7 @@ const parseAttachment = (value: unknown): RemoteAttachment | null => {
 
 /** Names that every computer can give a file. */
 const isFileName = (name: unknown): name is string =>
-  typeof name === "string" &&
-  name.length <= 180 &&
-  !/^[.\s]*$/.test(name) &&
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-  !/[\u0000-\u001f\u007f/\\:<>"|?*]/.test(name);
+  typeof name === "string" && name.length <= 180 && !/^[.\s]*$/.test(name) && name.search(badInNames) < 0;
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const badInNames = /[\u0000-\u001f\u007f/\\:<>"|?*]/g;

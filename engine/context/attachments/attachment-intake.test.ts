@@ -60,6 +60,19 @@ test("looks at ten files at most, and says so first", async () => {
   expect((await prepareDroppedFiles("files")).errors).toEqual(["拖入文件数据无效"]);
 });
 
+test("an agent takes dropped files of any type, and as images those that it can look at", async () => {
+  const dropped = [
+    { name: "a.png", data: pngFile() },
+    { name: "large.png", data: pngFile(2, 2, 9 * mebibyte) },
+    { name: "a:b.txt", data: fileOf(["words"]) },
+    { name: "empty.txt", data: new Uint8Array() },
+  ];
+  expect(summary(await prepareDroppedFiles(dropped, true))).toEqual({
+    names: ["a.png image", "large.png file", "a_b.txt file"],
+    errors: ["empty.txt:附件信息无效或过大 / Invalid attachment or size limit exceeded"],
+  });
+});
+
 test("a dropped file is copied, since the page may use its buffer again", async () => {
   const data = pngFile();
   const { files } = await prepareDroppedFiles([{ name: "a.png", data }]);

@@ -60,8 +60,8 @@ export const collectPickedFiles = (
   return takeOffers(offers, limit, tooManyFiles);
 };
 
-/** Checks files that were dropped on the window. */
-export const prepareDroppedFiles = async (dropped: unknown): Promise<AttachmentIntake> => {
+/** Checks files that were dropped, or pasted. An agent takes those of any type. */
+export const prepareDroppedFiles = async (dropped: unknown, forAgent = false): Promise<AttachmentIntake> => {
   if (!Array.isArray(dropped)) return refusal(failureText(attachmentFailures.droppedInvalid));
   const offers = dropped.map((item: unknown, index): Offer => {
     const { name, data } = plainObject(item);
@@ -69,10 +69,13 @@ export const prepareDroppedFiles = async (dropped: unknown): Promise<AttachmentI
     return {
       label,
       size: sizeOf(data),
-      read: () => pickedAttachment(label, requireBytes(data, label, attachmentFailures.fileDataInvalid)),
+      read: () => {
+        const bytes = requireBytes(data, label, attachmentFailures.fileDataInvalid);
+        return forAgent ? (soundImage(label, bytes) ?? plainFile(label, bytes)) : pickedAttachment(label, bytes);
+      },
     };
   });
-  return takeOffers(offers, maxAttachmentTotalBytes, tooManyFiles);
+  return takeOffers(offers, forAgent ? maxAttachmentBytes : maxAttachmentTotalBytes, tooManyFiles);
 };
 
 /** Checks images that were pasted. The type that came with each must be the one it has. */
@@ -137,6 +140,16 @@ const sizeOf = (data: unknown): number => (data instanceof Uint8Array ? data.len
 const requireBytes = (data: unknown, label: string, problem: Failure): Uint8Array => {
   if (!(data instanceof Uint8Array)) throw fileError(label, problem);
   return new Uint8Array(data);
+};
+
+/** Null for anything that could not be shown to a model. */
+const soundImage = (label: string, data: Uint8Array): PickedAttachment | null => {
+  try {
+    const picked = pickedAttachment(label, data);
+    return picked.kind === "image" ? picked : null;
+  } catch {
+    return null;
+  }
 };
 
 const plainFile = (label: string, data: Uint8Array): MemoryAttachment => {

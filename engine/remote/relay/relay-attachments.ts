@@ -1,5 +1,6 @@
 import { registerUploadProgress, uploadProgressHeader } from "#engine/backend/http/upload-progress.ts";
 import {
+  describeForComputer,
   type MemoryAttachment,
   type RemoteAttachment,
   validateAttachments,
@@ -25,7 +26,6 @@ export interface UploadOptions {
 
 const atOnce = 3;
 const retryAfterMs = [1_000, 3_000] as const;
-const noDigest = "0".repeat(64);
 
 export const uploadAttachments = async (
   relay: RelayConnection,
@@ -34,7 +34,7 @@ export const uploadAttachments = async (
   { onPercent, signal }: UploadOptions = {},
 ): Promise<readonly RemoteAttachment[]> => {
   await relay.requireUser(owner);
-  const descriptors = validateAttachments(items.map((item) => ({ ...item, sha256: noDigest })));
+  const descriptors = validateAttachments(items.map(describeForComputer));
   if (items.some(({ source, data, size }) => source !== "memory" || data.length !== size)) {
     throw new Error("请选择文件后发送 / Select attachment data before sending");
   }

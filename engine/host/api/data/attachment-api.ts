@@ -68,8 +68,9 @@ export const createAttachmentApi = ({
     /** Fetches a paper by its number or link. */
     importArxiv: (paper: string): Promise<AttachmentIntake> => importArxivAttachment(platform.http, paper),
 
-    /** Takes what was dropped on a chat. */
-    prepareFiles: (files: readonly OfferedFile[]): Promise<AttachmentIntake> => prepareDroppedFiles(files),
+    /** Takes what was dropped or pasted. An agent takes files of any type, a chat images and PDFs. */
+    prepareFiles: (files: readonly OfferedFile[], forAgent?: boolean): Promise<AttachmentIntake> =>
+      prepareDroppedFiles(files, forAgent),
 
     prepareClipboard: (images: readonly OfferedFile[]): Promise<AttachmentIntake> => prepareClipboardImages(images),
 
