@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import { getThemePreference } from "#engine/theme/theme.ts";
 import { refreshProviders } from "#ui/store/account/provider-actions.ts";
 import { refreshSettings } from "#ui/store/account/settings-actions.ts";
-import { appStore, closeDialog, setSettingsOpen } from "#ui/store/app-store.ts";
+import { appStore, closeDialog, setCodexComputer, setSettingsOpen } from "#ui/store/app-store.ts";
 import { settle } from "#ui/store/testing/held-calls.ts";
 import { type HeldEngine, openHeldEngine } from "#ui/store/testing/held-engine.ts";
 import { SettingsPanel } from "./settings-panel.tsx";
@@ -190,6 +190,35 @@ test("the back button closes an explanation before the settings", async () => {
   expect(appStore.getState().settingsOpen).toBe(false);
 });
 
+const memoryTick = (section: "Agent" | "Chat") =>
+  screen.getAllByLabelText<HTMLInputElement>(/^Use Mossferry memory/)[section === "Agent" ? 0 : 1] as HTMLInputElement;
+
+test("an agent's memory has the models that its computer offers, and a choice that is gone stays visible", async () => {
+  const models = ["gpt-6-luna", "sol", "sol"].map((id, index) => ({ id, displayName: `${id} ${index}` }));
+  const { remoteAgent } = api;
+  const [device] = await remoteAgent.devices();
+  if (!device) throw new Error("No computer");
+  const snapshot = { ...device.snapshot, models };
+  vi.spyOn(remoteAgent, "devices").mockImplementation(async () => [
+    { ...device, snapshot, last_seen: new Date().toISOString() },
+  ]);
+  setCodexComputer(device.id);
+
+  const codex = screen.getByRole("group", { name: "Codex settings section" }) as HTMLDetailsElement;
+  codex.open = true;
+  await then(() => fireEvent(codex, new Event("toggle")));
+  expect(codex.querySelector("select")).toBeNull();
+  await press(memoryTick("Agent"));
+  expect(await engine.repository.getSettings()).toMatchObject({ agentMemoryMode: "mossferry", memoryEnabled: true });
+
+  const select = field("Codex memory model") as unknown as HTMLSelectElement;
+  const options = () => Array.from(select.options, ({ text }) => text);
+  expect(options()).toEqual(["GPT-6 Luna (Default)", "Current conversation", "sol 1"]);
+  await enter("Codex memory model", "sol");
+  await syncBrings({ codexMemoryModel: "gone" });
+  expect([options()[2], select.value]).toEqual(["gone · Unavailable", "gone"]);
+});
+
 test("the memory's model follows its provider, and a choice that is gone stays visible", async () => {
   const { id } = await engine.repository.saveProvider({ type: "openai", name: "Mine", models: ["one", "two", "one"] });
   await then(refreshProviders);
@@ -197,7 +226,7 @@ test("the memory's model follows its provider, and a choice that is gone stays v
     [...document.querySelectorAll<HTMLSelectElement>(".memory-model select")].map(
       (select) => select.options[select.selectedIndex]?.textContent,
     );
-  await press(field(/^Use Mossferry memory/));
+  await press(memoryTick("Chat"));
   expect(shown()).toEqual(["GPT-6 Luna (Default)"]);
 
   await syncBrings({ memoryProviderId: "elsewhere", memoryModel: "two" });

@@ -1,6 +1,7 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { setSettingsOpen } from "#ui/store/app-store.ts";
+import { AgentSection } from "./sections/agent-section.tsx";
 import { AppearanceSection } from "./sections/appearance-section.tsx";
 import { ChatSection } from "./sections/chat-section.tsx";
 import { GlobalSection } from "./sections/global-section.tsx";
@@ -19,6 +20,7 @@ export const SettingsPanel = () => {
     >
       <div className="panel-body settings-body">
         <AppearanceSection />
+        <AgentSection />
         <ChatSection />
         <GlobalSection />
       </div>

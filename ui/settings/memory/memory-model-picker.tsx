@@ -1,17 +1,13 @@
-import { useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { currentConversationScope } from "#engine/models/provider-config.ts";
 import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
-import type { Settings } from "#engine/store/records/settings.ts";
 import { modelLabelWithoutProvider } from "#ui/shared/models/model-names.ts";
 import { orderProviders } from "#ui/shared/models/provider-order.ts";
-import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import type { Provider } from "#ui/store/app-state.ts";
-import { setBanner, useAppStore } from "#ui/store/app-store.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
 import { NativeSelect } from "../controls/native-select.tsx";
+import { useMemoryChoice } from "./use-memory-choice.ts";
 import "./memory-model-picker.css";
-
-type Choice = Partial<Pick<Settings, "memoryProviderId" | "memoryModel">>;
 
 /** Which model keeps and finds the memories of chats. While a choice is being saved it is shown, and cannot be changed. */
 export const MemoryModelPicker = () => {
@@ -21,18 +17,10 @@ export const MemoryModelPicker = () => {
     memoryProviderId: useAppStore(({ settings }) => settings?.memoryProviderId),
     memoryModel: useAppStore(({ settings }) => settings?.memoryModel),
   };
-  const [pending, setPending] = useState<Choice | null>(null);
+  const { pending, choose } = useMemoryChoice();
   const { memoryProviderId: providerId, memoryModel: model } = { ...stored, ...pending };
   const namesProvider = Boolean(providerId) && providerId !== currentConversationScope;
   const provider = providers.find(({ id }) => id === providerId);
-
-  const choose = async (choice: Choice): Promise<void> => {
-    setPending(choice);
-    await saveSettings(choice).catch(() =>
-      setBanner(t("记忆模型保存失败，请重试。", "Could not save the memory model. Please retry.")),
-    );
-    setPending(null);
-  };
 
   return (
     <div className="memory-model">

@@ -1,8 +1,29 @@
 import { useLanguage } from "#engine/language/use-language.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
+import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { SettingCheckbox } from "../controls/setting-checkbox.tsx";
+import { TickRow } from "../controls/tick-row.tsx";
 import { MemoryHelp } from "./memory-help.tsx";
 import { MemoryModelPicker } from "./memory-model-picker.tsx";
+
+/** Of all agents. Which model does the work is chosen for each. */
+export const AgentMemorySettings = () => {
+  const { t } = useLanguage();
+  const isOn = useAppStore(({ settings }) => settings?.agentMemoryMode === "mossferry");
+  const toggle = () =>
+    attemptAction("保存记忆方式", () =>
+      saveSettings({ agentMemoryMode: isOn ? "native" : "mossferry", memoryEnabled: !isOn }),
+    );
+  return (
+    <>
+      <h4>{t("记忆", "Memory")}</h4>
+      <TickRow label={t(...ownMemory)} checked={isOn} onChange={toggle} help={<MemoryHelp />} />
+    </>
+  );
+};
+
+const ownMemory = ["使用 Mossferry 记忆 · Beta", "Use Mossferry memory · Beta"] as const;
 
 export const ChatMemorySettings = () => {
   const { t } = useLanguage();
@@ -10,11 +31,7 @@ export const ChatMemorySettings = () => {
   return (
     <>
       <h4>{t("记忆", "Memory")}</h4>
-      <SettingCheckbox
-        setting="chatMemoryEnabled"
-        label={t("使用 Mossferry 记忆 · Beta", "Use Mossferry memory · Beta")}
-        help={<MemoryHelp />}
-      />
+      <SettingCheckbox setting="chatMemoryEnabled" label={t(...ownMemory)} help={<MemoryHelp />} />
       {isOn && (
         <>
           <MemoryModelPicker />
