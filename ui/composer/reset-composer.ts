@@ -1,3 +1,4 @@
+import { resetLiveInputStore } from "./agent/live-input/live-input-store.ts";
 import { resetChatStore } from "./chat/chat-store.ts";
 import { resetCodexStore } from "./codex/codex-store.ts";
 import { resetDraftStore } from "./draft/draft-store.ts";
@@ -7,4 +8,5 @@ export const resetComposer = (): void => {
   resetDraftStore();
   resetChatStore();
   resetCodexStore();
+  resetLiveInputStore();
 };

@@ -22,6 +22,8 @@ export interface StoreSession {
   readonly pendingSends: PendingSendGuard;
   readonly earlyStreamEvents: EarlyStreamBuffer;
   readonly unlistedCards: UnlistedCards;
+  /** Of the messages on their way to a computer, by their placeholders. See `SendArguments`. */
+  readonly onReturned: Map<string, (isCardGone: boolean) => void>;
   /** Moves and sizes are written one after the other, and so are the steps back. */
   readonly geometrySaves: SerialQueue;
   readonly undos: SerialQueue;
@@ -44,6 +46,7 @@ const createSession = (): StoreSession => ({
   pendingSends: new PendingSendGuard(),
   earlyStreamEvents: new EarlyStreamBuffer(),
   unlistedCards: new UnlistedCards(),
+  onReturned: new Map(),
   geometrySaves: createSerialQueue(),
   undos: createSerialQueue(),
   finalizeTimers: new Map(),

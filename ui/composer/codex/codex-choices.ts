@@ -66,13 +66,15 @@ export const carryChoicesTo = (canvasId: string, settings: RemoteSettings): void
     };
   });
 
-/** A goal is for one message. One that was set again in the meantime is for the next. */
-export const endGoal = (canvasId: string, sentWith: CodexToggles): void =>
-  codexStore.setState(({ toggles }) =>
-    toggles.get(canvasId) === sentWith && sentWith.goal
-      ? { toggles: withEntry(toggles, canvasId, { ...sentWith, goal: false }) }
-      : {},
-  );
+/** What was sent becomes usual. A goal is for one message; if it was set again in the meantime, that is for the next. */
+export const keepChoices = (canvasId: string, { settings, toggles: sentWith }: CodexOptions): void => {
+  const { effort, permissionMode } = settings;
+  saveAgentDefaults("codex", { effort, permissionMode, fast: sentWith.fast });
+  codexStore.setState(({ toggles }) => {
+    const isDone = sentWith.goal && toggles.get(canvasId) === sentWith;
+    return isDone ? { toggles: withEntry(toggles, canvasId, { ...sentWith, goal: false }) } : {};
+  });
+};
 
 /** Each new canvas begins with the usual choices. */
 export const forgetChoicesWithoutCanvas = (): void =>

@@ -1,32 +1,69 @@
+import { type KeyboardEvent, useEffect } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { isComposing } from "#ui/shared/dismiss/dismiss-stack.ts";
+import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { AgentModeToggles } from "../agent/agent-mode-toggles.tsx";
+import { LiveInputControls, useQueueAction } from "../agent/live-input/live-input-controls.tsx";
+import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
 import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
+import { isSelectedStreaming } from "../draft/canvas-facts.ts";
+import { stopCurrentTurn } from "../draft/submit-draft.ts";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
-import { changeToggles, pickSettings, useCodexOptions } from "./codex-choices.ts";
+import { changeToggles, forgetChoicesWithoutCanvas, pickSettings, useCodexOptions } from "./codex-choices.ts";
 import { CodexContextLine } from "./codex-context-line.tsx";
+import { codexLiveInput, describeWaiting, stopLabelOf } from "./codex-live-input.ts";
 import { codexMode } from "./codex-mode.ts";
+import { CodexNotes } from "./codex-notes.tsx";
 import { SessionSelects } from "./session-selects.tsx";
+import { SessionStatus } from "./session-status.tsx";
 
-export const CodexFollower = () => <FollowAgentTarget engine="codex" />;
+/** What goes on as long as the canvas is Codex's, whether or not its composer is in sight. */
+export const CodexFollower = () => {
+  const hasCanvas = useAppStore(({ currentCanvasId }) => currentCanvasId !== null);
+  useEffect(() => {
+    if (!hasCanvas) forgetChoicesWithoutCanvas();
+  }, [hasCanvas]);
+  return <FollowAgentTarget engine="codex" />;
+};
 
 export const CodexComposer = (place: ComposerPlace) => {
   const { t } = useLanguage();
+  const waiting = useAgentTarget(({ target }) => target?.waiting);
+  const queueAction = useQueueAction(codexLiveInput);
   return (
     <ComposerFrame
       {...place}
       mode={codexMode}
       context={<CodexContextLine />}
       target={(collapseButton) => (
-        <AgentTargetRows engine="codex" modeChoice={place.modeChoice} trailingControls={collapseButton} />
+        <>
+          <AgentTargetRows engine="codex" modeChoice={place.modeChoice} trailingControls={collapseButton} />
+          <SessionStatus />
+        </>
       )}
       tools={<CodexToggles />}
       selects={<CodexSelects />}
-      field={{ placeholder: t("描述要 Codex Agent 完成的任务…", "Describe the task for Codex Agent…") }}
-      stopLabel={t("停止远程执行", "Stop remote execution")}
-    />
+      field={{
+        placeholder: t("描述要 Codex Agent 完成的任务…", "Describe the task for Codex Agent…"),
+        onKeyDown: stopOnEscape,
+      }}
+      sendAction={queueAction}
+      stopLabel={stopLabelOf(waiting ?? [])}
+    >
+      <CodexNotes />
+      <LiveInputQueue engine={codexLiveInput} describe={describeWaiting} />
+      <LiveInputControls engine={codexLiveInput} />
+    </ComposerFrame>
   );
+};
+
+const stopOnEscape = (event: KeyboardEvent): void => {
+  if (event.key !== "Escape" || isComposing(event.nativeEvent) || !isSelectedStreaming(appStore.getState())) return;
+  event.preventDefault();
+  event.stopPropagation();
+  stopCurrentTurn();
 };
 
 const CodexToggles = () => {

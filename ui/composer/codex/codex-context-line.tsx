@@ -1,11 +1,17 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { selectCanvasFacts } from "../draft/canvas-facts.ts";
-import { BranchLine, FirstMessageLine } from "../parts/context-line.tsx";
+import { FailedDeliveryLine } from "../agent/failed-delivery-line.tsx";
+import { useAgentTarget } from "../agent/target/agent-target.ts";
+import { isSelectedStopping, isSelectedStreaming, selectCanvasFacts, selectedCard } from "../draft/canvas-facts.ts";
+import { BranchLine, ContextLine, FirstMessageLine } from "../parts/context-line.tsx";
 
 export const CodexContextLine = () => {
   const { t } = useLanguage();
   const hasCards = useAppStore((state) => selectCanvasFacts(state).hasCards);
+  const isStreaming = useAppStore(isSelectedStreaming);
+  const hasFailed = useAppStore((state) => selectedCard(state)?.delivery?.state === "failed");
+  if (hasFailed) return <FailedDeliveryLine />;
+  if (isStreaming) return <RunningLine />;
   if (!hasCards) {
     return (
       <FirstMessageLine
@@ -31,4 +37,38 @@ export const CodexContextLine = () => {
       }
     </BranchLine>
   );
+};
+
+/** Whether the running turn can be spoken to. */
+const RunningLine = () => {
+  const { t } = useLanguage();
+  const isSending = useAppStore((state) => selectedCard(state)?.delivery?.state === "sending");
+  const isStopping = useAppStore(isSelectedStopping);
+  const isRuledOut = useAppStore(({ settings }) => settings?.agentLiveInputEnabled === false);
+  const isConfirmed = useAgentTarget(({ target }) => target?.state === "ready") && !isSending;
+  const isAnswered = useAgentTarget(({ target }) => Boolean(target?.state ?? target?.error));
+  const text = (): string => {
+    if (!isConfirmed) {
+      return isAnswered
+        ? t(
+            "执行电脑未连接，无法确认当前执行状态；恢复连接后才能追加或排队。",
+            "The execution computer is not connected. Current execution status is unconfirmed; reconnect to append or queue messages.",
+          )
+        : t(
+            "正在确认执行电脑的状态，确认后即可追加或排队…",
+            "Checking the execution computer’s status before appending or queuing…",
+          );
+    }
+    if (isStopping) return t("正在停止，等待电脑确认…", "Stopping, waiting for the computer…");
+    return isRuledOut
+      ? t(
+          "当前轮次正在执行；已关闭工作期间发送，可先编辑草稿。",
+          "This turn is running. Sending while working is off; you can still edit your draft.",
+        )
+      : t(
+          "当前轮次正在执行，继续发送会排队到下一轮。",
+          "This turn is running. Send another message to queue the next turn.",
+        );
+  };
+  return <ContextLine tone="amber">{text()}</ContextLine>;
 };

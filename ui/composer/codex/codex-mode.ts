@@ -1,3 +1,4 @@
+import { maxRemoteTextLength } from "#engine/remote/commands/envelope.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { isLiveInputBlocked } from "#ui/store/sending/send-message.ts";
@@ -7,7 +8,7 @@ import { selectedCard } from "../draft/canvas-facts.ts";
 import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
 import { submitDraft } from "../draft/submit-draft.ts";
 import { type CodexReader, canCodexRead, codexAttachmentRules } from "./codex-attachments.ts";
-import { carryChoicesTo, codexOptions } from "./codex-choices.ts";
+import { carryChoicesTo, codexOptions, keepChoices } from "./codex-choices.ts";
 import { goalOf } from "./codex-settings.ts";
 
 /** Messages to Codex on one of the user's computers. */
@@ -19,10 +20,16 @@ export const codexMode: ComposerMode = {
     const delivery = selectedCard(state)?.delivery;
     if (!target?.ready || (delivery && delivery.state !== "sent") || isLiveInputBlocked(state)) return false;
     if (target.newSession && !target.directory.trim()) return false;
+    if (draft.text.trim().length > maxRemoteTextLength) return false;
     if (codexOptions()?.toggles.goal && !goalOf(draft.text)) return false;
     return canCodexRead(draft.attachments, codexReader());
   },
-  submit: () => submitDraft(codexMode, composeMessage),
+  submit: async () => {
+    const options = codexOptions();
+    const sent = await submitDraft(codexMode, composeMessage);
+    if (sent && options) keepChoices(sent.canvasId, options);
+    return sent;
+  },
   get attachmentRules() {
     return codexAttachmentRules(codexReader());
   },

@@ -77,7 +77,9 @@ const ModelSelect = ({ models, value, disabled, onChange }: SessionSelectsProps)
       onChange={({ target }) => choose(target.value)}
     >
       {!models.some(({ id }) => id === chosen) && (
-        <option value={chosen}>{formatModelName(chosen, null, language) || t("等待模型…", "Waiting for models…")}</option>
+        <option value={chosen}>
+          {formatModelName(chosen, null, language) || t("等待模型…", "Waiting for models…")}
+        </option>
       )}
       {models.map(({ id, displayName }) => (
         <option key={id} value={id}>
@@ -113,7 +115,7 @@ const EffortSelect = ({ models, value, disabled, onChange }: SessionSelectsProps
       {efforts.map((effort) => (
         <option key={effort} value={effort}>
           {capitalized(effort)}
-          {effort === usual && t("（默认）", " (Default)")}
+          {effort === usual && <span className="option-remark">{t("（默认）", " (Default)")}</span>}
         </option>
       ))}
     </ReasoningEffortSelect>

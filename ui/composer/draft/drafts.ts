@@ -1,5 +1,6 @@
-import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
+import { currentDraftKey, getPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
+import type { Draft } from "./composer-mode.ts";
 import { draftStore, useDraftStore } from "./draft-store.ts";
 
 /** One draft on its way. No second send of it can begin before `end`. */
@@ -12,6 +13,8 @@ export interface DraftSubmission {
 }
 
 export const draftText = (key: string): string => draftStore.getState().drafts.get(key) ?? "";
+
+export const draftAt = (key: string): Draft => ({ text: draftText(key), attachments: getPendingAttachments(key) });
 
 export const setDraftText = (key: string, text: string): void => {
   if (text === draftText(key)) return;

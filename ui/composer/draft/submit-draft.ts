@@ -3,7 +3,6 @@ import {
   currentDraftKey,
   draftKey,
   getPendingAttachments,
-  pendingAttachmentsFor,
   removePendingAttachment,
 } from "#ui/store/account/attachment-drafts.ts";
 import type { AppState } from "#ui/store/app-state.ts";
@@ -14,7 +13,8 @@ import type { MessageToSend, SendResult } from "#ui/store/sending/send-types.ts"
 import { canvasFactsOf, isSelectedStreaming, selectedCard } from "./canvas-facts.ts";
 import { type ComposerMode, type Draft, hasContent } from "./composer-mode.ts";
 import { draftStore } from "./draft-store.ts";
-import { beginDraftSubmission, type DraftSubmission, draftText } from "./drafts.ts";
+import { beginDraftSubmission, type DraftSubmission, draftAt } from "./drafts.ts";
+import { returnOf } from "./returned-drafts.ts";
 
 /**
  * Sends the draft that is shown, as the mode composes it, from the selected card. A mode may also put something else in
@@ -27,21 +27,25 @@ export const submitDraft = async (
 ): Promise<SendResult | null> => {
   const state = appStore.getState();
   const key = currentDraftKey(state);
-  const draft: Draft = { text: draftText(key), attachments: pendingAttachmentsFor(state, key) };
+  const draft = draftAt(key);
   if (!isFree(state, key, mode) || !mode.canSend(draft)) return null;
   const message = compose(draft);
   if (!message || !hasContent({ text: message.content, attachments: message.attachments ?? [] })) return null;
 
   const submission = beginDraftSubmission(key);
+  const takeBack = returnOf(key, draft);
   try {
-    const sent = await send({
+    const sending = send({
       ...message,
       onCanvasCreated: (canvasId) => {
         submission.moveTo(draftKey(canvasId, null));
         message.onCanvasCreated?.(canvasId);
       },
+      // It may fail so quickly that the draft is not cleared yet.
+      onReturned: async (isCardGone) => takeBack(await sending, isCardGone),
       target: { canvasId: state.currentCanvasId, parentId: selectedCard(state)?.id ?? null },
     });
+    const sent = await sending;
     if (!sent) return null;
     submission.clear();
     for (const { id } of draft.attachments) removePendingAttachment(id);
@@ -70,7 +74,8 @@ const moveToFirstCard = (submission: DraftSubmission, { canvasId, nodeId }: Send
   }
 };
 
+/** Also takes back a message that did not get to its computer. */
 export const stopCurrentTurn = (): void => {
   const card = selectedCard(appStore.getState());
-  if (card?.status === "streaming") void cancelNode(card.id);
+  if (card) void cancelNode(card.id);
 };

@@ -1,11 +1,11 @@
-import type { AppState, Card } from "../app-state.ts";
+import type { AppState, Card, CardDelivery } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { withEntry } from "../immutable-updates.ts";
 import type { StoreSession } from "../store-session.ts";
 import { changeUnlistedCard, confirmDelivery, removeUnlistedCard } from "./delivery-cards.ts";
-import type { MessageRequest } from "./send-types.ts";
+import type { MessageRequest, SendArguments } from "./send-types.ts";
 import { deliveryPlaceholder } from "./sent-card.ts";
 
 /**
@@ -14,11 +14,13 @@ import { deliveryPlaceholder } from "./sent-card.ts";
  */
 export const deliverMessage = (
   request: MessageRequest,
+  onReturned: SendArguments["onReturned"],
   session: StoreSession,
 ): { readonly placeholderId: string; readonly delivered: Promise<void> } => {
   const placeholder = deliveryPlaceholder(request);
   const isOpen = appStore.getState().currentCanvasId === placeholder.canvasId;
   session.unlistedCards.set(placeholder, isOpen);
+  if (onReturned) session.onReturned.set(placeholder.id, onReturned);
   if (isOpen) appStore.setState(({ nodes }) => withPlaceholder(nodes, placeholder));
   return { placeholderId: placeholder.id, delivered: confirm(placeholder, request, session) };
 };
@@ -47,5 +49,10 @@ const confirm = async ({ id, canvasId }: Card, request: MessageRequest, session:
       error: cleanErrorMessage(error),
       delivery: { startedAt: card.createdAt, ...card.delivery, state: "failed", finishedAt: Date.now() },
     }));
+    if (!hasLeft(session.unlistedCards.get(id)?.delivery)) session.onReturned.get(id)?.(false);
   }
 };
+
+/** Whether the computer may have the message, though nothing has been heard of it. */
+export const hasLeft = (delivery: CardDelivery | undefined): boolean =>
+  delivery?.progress?.phase !== "preparing" && delivery?.progress?.phase !== "uploading";

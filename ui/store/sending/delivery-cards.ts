@@ -22,6 +22,7 @@ export const confirmDelivery = (
   const confirmed = confirmedCard(placeholder, nodeId);
   const known = state.nodes.get(nodeId) ?? session.earlyStreamEvents.catchUp(confirmed);
   const card = withEnd({ ...known, delivery: confirmed.delivery }, status);
+  session.onReturned.delete(placeholderId);
   session.unlistedCards.forget([placeholderId]);
   session.unlistedCards.set(card, state.nodes.has(placeholderId));
   appStore.setState(replaceCardId(state, placeholderId, card));
@@ -32,7 +33,9 @@ export const withEnd = (card: Card, status: Card["status"] = card.status): Card 
   card.status === "streaming" && status !== "streaming" ? { ...card, status } : card;
 
 /** Its parent is selected in its stead. */
-export const removeUnlistedCard = (nodeId: string, { unlistedCards }: StoreSession): void => {
+export const removeUnlistedCard = (nodeId: string, { unlistedCards, onReturned }: StoreSession): void => {
+  onReturned.get(nodeId)?.(true);
+  onReturned.delete(nodeId);
   unlistedCards.forget([nodeId]);
   appStore.setState((state) => replaceCardId(state, nodeId, null));
 };

@@ -71,9 +71,15 @@ test.each([
   await saveSettings({ chatAdvancedMode, customReasoningEffortsByModel });
   await createCanvas();
   const engineSend = vi.spyOn(api.node, "send");
-  await send({ ...why, model: "unlisted", reasoningEffort: "high", canvasWebSearch: thinks });
+  const canvasOptions = { canvasWebSearch: thinks, canvasResponseMedia: thinks };
+  await send({ ...why, model: "unlisted", reasoningEffort: "high", ...canvasOptions });
   expect(engineSend.mock.calls).toMatchObject([[{ reasoningEffort, thinkingEnabled: thinks }]]);
-  expect((await api.canvas.list())[0]).toMatchObject({ title: "Why?", thinkingEnabled: thinks, webSearch: thinks });
+  expect((await api.canvas.list())[0]).toMatchObject({
+    title: "Why?",
+    thinkingEnabled: thinks,
+    webSearch: thinks,
+    responseMediaEnabled: thinks,
+  });
 });
 
 test.each([

@@ -5,7 +5,12 @@ import { withNewCanvasDraftOn } from "../account/attachment-drafts.ts";
 import { saveSettings } from "../account/settings-actions.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
-import { refreshCanvases, setCanvasThinking, setCanvasWebSearch } from "../canvases/canvas-list.ts";
+import {
+  refreshCanvases,
+  setCanvasResponseMedia,
+  setCanvasThinking,
+  setCanvasWebSearch,
+} from "../canvases/canvas-list.ts";
 import { canvasWithoutCards, openCanvas } from "../canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
 import { selectionAfterSend } from "../card-choice.ts";
@@ -26,7 +31,7 @@ import { sentCard } from "./sent-card.ts";
 export const send = async (message: SendArguments): Promise<SendResult | null> => {
   const session = storeSession();
   const state = appStore.getState();
-  const { target: wanted, onCanvasCreated, canvasWebSearch, ...content } = message;
+  const { target: wanted, onCanvasCreated, onReturned, canvasWebSearch, canvasResponseMedia, ...content } = message;
   const target = wanted ?? { canvasId: state.currentCanvasId, parentId: state.selectedNodeId };
   if (target.canvasId !== state.currentCanvasId) return null;
   const { execution } = message;
@@ -40,7 +45,7 @@ export const send = async (message: SendArguments): Promise<SendResult | null> =
     if (target.canvasId === null) createdId = await beginCanvas(message, thinkingEnabled, session);
     const canvasId = target.canvasId ?? createdId;
     if (session.ended || canvasId === null) return null;
-    return await deliver({ ...request, canvasId, parentId: target.parentId }, session);
+    return await deliver({ ...request, canvasId, parentId: target.parentId }, onReturned, session);
   } catch (error) {
     if (!session.ended) setBanner((createdId ? firstMessageFailed() : "") + cleanErrorMessage(error));
     return null;
@@ -113,7 +118,7 @@ const checkParent = ({ nodes, currentCanvasId, pendingNodeDeletes }: AppState, p
 
 /** Creates the canvas of a first message and opens it, unless the user has turned to another meanwhile. */
 const beginCanvas = async (
-  { content, attachments, canvasWebSearch, execution, onCanvasCreated }: SendArguments,
+  { content, attachments, canvasWebSearch, canvasResponseMedia, execution, onCanvasCreated }: SendArguments,
   thinkingEnabled: boolean,
   session: StoreSession,
 ): Promise<string | null> => {
@@ -133,6 +138,7 @@ const beginCanvas = async (
   }));
   await Promise.all([
     canvasWebSearch === !canvas.webSearch && setCanvasWebSearch(canvas.id, canvasWebSearch),
+    canvasResponseMedia === !canvas.responseMediaEnabled && setCanvasResponseMedia(canvas.id, canvasResponseMedia),
     !execution && thinkingEnabled !== canvas.thinkingEnabled && setCanvasThinking(canvas.id, thinkingEnabled),
   ]);
   // The message need not wait for the list, which shows the canvas already.
@@ -140,7 +146,11 @@ const beginCanvas = async (
   return canvas.id;
 };
 
-const deliver = async (request: MessageRequest, session: StoreSession): Promise<SendResult | null> => {
+const deliver = async (
+  request: MessageRequest,
+  onReturned: SendArguments["onReturned"],
+  session: StoreSession,
+): Promise<SendResult | null> => {
   const { canvasId, parentId } = request;
   const { currentCanvasId, nodes } = appStore.getState();
   const pending = session.pendingSends.begin(canvasId, currentCanvasId === canvasId ? nodes : new Map());
@@ -149,7 +159,7 @@ const deliver = async (request: MessageRequest, session: StoreSession): Promise<
   };
   if (request.execution) {
     session.canvasLoadRequests.outdate(canvasId);
-    const { placeholderId, delivered } = deliverMessage(request, session);
+    const { placeholderId, delivered } = deliverMessage(request, onReturned, session);
     void delivered.then(end);
     return { canvasId, nodeId: placeholderId, parentId };
   }

@@ -30,10 +30,18 @@ interface MessageFields {
   readonly webSearch?: boolean | undefined;
   /** For a canvas that this message creates; without it the account's default holds. */
   readonly canvasWebSearch?: boolean | undefined;
+  /** Whether the answer may have pictures, and those of a canvas that this message creates. */
+  readonly responseMediaEnabled?: boolean | undefined;
+  readonly canvasResponseMedia?: boolean | undefined;
   /** The user's wish. What the model is asked for, and whether it thinks at all, follows from what it offers. */
   readonly reasoningEffort?: EffortChoice | undefined;
   /** Called before anything else learns of a canvas that this message creates. */
   readonly onCanvasCreated?: ((canvasId: string) => void) | undefined;
+  /**
+   * For a message to a computer. Called when it fails before it has left, and when its card goes because no computer has
+   * made one of it; that may be both.
+   */
+  readonly onReturned?: ((isCardGone: boolean) => void) | undefined;
 }
 
 export interface SendTarget {

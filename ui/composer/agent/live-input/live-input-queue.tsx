@@ -1,0 +1,55 @@
+import type { PendingInput } from "#engine/remote/devices/device-records.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { isSelectedStopping, isSelectedStreaming } from "../../draft/canvas-facts.ts";
+import { composerQueueItems } from "../queue-items.ts";
+import { QueueList } from "../queue-list.tsx";
+import { useAgentTarget } from "../target/agent-target.ts";
+import { appendQueuedInput, isLiveInputAllowed, type LiveInputEngine, removeQueuedInput } from "./live-input.ts";
+import { useLiveInputStore } from "./live-input-store.ts";
+
+interface LiveInputQueueProps {
+  readonly engine: LiveInputEngine;
+  /** A few words on how far a message has come. */
+  readonly describe: (item: PendingInput, place: QueuePlace) => string;
+}
+
+export interface QueuePlace {
+  /** Its computer has not told of it yet. */
+  readonly isOnItsWay: boolean;
+  /** The turn for whose end it waits still runs. */
+  readonly isStreaming: boolean;
+}
+
+/** What was said to the selected card's turn and has not run yet. */
+export const LiveInputQueue = ({ engine, describe }: LiveInputQueueProps) => {
+  const nodeId = useAppStore((state) => state.selectedNodeId);
+  const isStreaming = useAppStore(isSelectedStreaming);
+  const isStopping = useAppStore(isSelectedStopping);
+  const target = useAgentTarget((state) => state.target);
+  const isAllowed = useAppStore((state) => isLiveInputAllowed(state, target));
+  const { onTheirWay, busy, removedIds } = useLiveInputStore((state) => state);
+  if (nodeId === null || !target) return null;
+
+  const fromHere = onTheirWay.filter((input) => input.nodeId === nodeId);
+  const items = composerQueueItems(
+    target.waiting.filter(({ id }) => !removedIds.has(id)),
+    fromHere.map(({ attachments, ...input }) => ({
+      ...input,
+      imageNames: attachments.map(({ name }) => name),
+      observed: false,
+    })),
+  );
+  const isListed = ({ id }: PendingInput): boolean => target.waiting.some((other) => other.id === id);
+  const canBeAppended = isAllowed && !isStopping && target.device?.snapshot.appendQueuedInput === true;
+  return (
+    <QueueList
+      items={items}
+      describe={(item) => describe(item, { isOnItsWay: !isListed(item), isStreaming })}
+      busy={busy}
+      canAppend={({ status }) => canBeAppended && status === "queued"}
+      canCancel={({ status }) => !isStreaming || status !== "sending"}
+      onAppend={(id) => void appendQueuedInput(engine, nodeId, id)}
+      onCancel={(id) => void removeQueuedInput(engine, nodeId, id)}
+    />
+  );
+};

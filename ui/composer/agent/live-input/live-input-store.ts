@@ -1,0 +1,39 @@
+import { createStore, useStore } from "zustand";
+import type { PendingInput } from "#engine/remote/devices/device-records.ts";
+import type { Draft } from "../../draft/composer-mode.ts";
+
+/** What is said to running turns, as far as this phone is at work on it. What waits on a computer, that computer tells. */
+export interface LiveInputState {
+  /** Until their computer has them. One for each card and mode. */
+  readonly onTheirWay: readonly LiveInputOnItsWay[];
+  /** The last one that failed. Sent again as it was, it is the same message to its computer, which may have the first. */
+  readonly failed: LiveInput | null;
+  /** The waiting message that is being changed. */
+  readonly busy: { readonly id: string; readonly with: "append" | "cancel" } | null;
+  /** Called off. Their computer may still list them for a moment. */
+  readonly removedIds: ReadonlySet<string>;
+  /** What came of the last attempt, where there is something to tell. */
+  readonly notice: { readonly nodeId: string; readonly text: string } | null;
+}
+
+export interface LiveInput extends Draft, Pick<PendingInput, "id" | "mode"> {
+  readonly nodeId: string;
+}
+
+export interface LiveInputOnItsWay extends LiveInput {
+  /** Settles with the computer's answer. */
+  readonly answer: Promise<void>;
+}
+
+export const liveInputStore = createStore<LiveInputState>(() => ({
+  onTheirWay: [],
+  failed: null,
+  busy: null,
+  removedIds: new Set(),
+  notice: null,
+}));
+
+export const useLiveInputStore = <Selected>(selector: (state: LiveInputState) => Selected): Selected =>
+  useStore(liveInputStore, selector);
+
+export const resetLiveInputStore = (): void => liveInputStore.setState(liveInputStore.getInitialState(), true);

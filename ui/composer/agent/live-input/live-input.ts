@@ -1,0 +1,136 @@
+import { pickText } from "#engine/language/language-store.ts";
+import { maxRemoteTextLength } from "#engine/remote/commands/envelope.ts";
+import type { PendingInput } from "#engine/remote/devices/device-records.ts";
+import { newId } from "#engine/shared/identifiers.ts";
+import { currentDraftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
+import type { AppState } from "#ui/store/app-state.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { cleanErrorMessage } from "#ui/store/error-text.ts";
+import { withId } from "#ui/store/immutable-updates.ts";
+import { storeSession } from "#ui/store/store-session.ts";
+import { isSelectedStreaming, selectedCard } from "../../draft/canvas-facts.ts";
+import { type Draft, hasContent } from "../../draft/composer-mode.ts";
+import { draftStore } from "../../draft/draft-store.ts";
+import { draftAt, setDraftText } from "../../draft/drafts.ts";
+import { returnDraft } from "../../draft/returned-drafts.ts";
+import { type AgentTarget, agentTargetStore } from "../target/agent-target.ts";
+import { type LiveInput, type LiveInputState, liveInputStore } from "./live-input-store.ts";
+
+/** How an agent takes what is said to its running turn. */
+export interface LiveInputEngine {
+  /** Resolves when the computer has it. */
+  readonly send: (input: LiveInput) => Promise<void>;
+  /** Lets a waiting message join the turn. Resolves with "queued" when it has to wait all the same. */
+  readonly append: (nodeId: string, inputId: string) => Promise<unknown>;
+  readonly remove: (nodeId: string, inputId: string) => Promise<void>;
+  /** Said when other files than images are to go along. */
+  readonly imagesOnly: () => string;
+}
+
+/** Whether the selected card's turn can be spoken to: it runs, its computer can be reached, and the user has not ruled it out. */
+export const isLiveInputAllowed = (state: AppState, target: AgentTarget | null): boolean =>
+  state.settings?.agentLiveInputEnabled !== false &&
+  isSelectedStreaming(state) &&
+  selectedCard(state)?.delivery?.state !== "sending" &&
+  target?.state === "ready" &&
+  (target.engine === "codex" || target.device?.snapshot.claudeCode?.liveInput === true);
+
+/** Says the draft to the running turn: to join it, or to wait for its end. */
+export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput["mode"]): Promise<void> => {
+  const session = storeSession();
+  const state = appStore.getState();
+  const nodeId = selectedCard(state)?.id;
+  const key = currentDraftKey(state);
+  const draft = draftAt(key);
+  if (!nodeId || !isLiveInputAllowed(state, agentTargetStore.getState().target) || !hasContent(draft)) return;
+  if (isOnItsWay(nodeId, mode) || draftStore.getState().preparing > 0) return;
+  const refusal = refusalOf(draft, engine);
+  if (refusal) return liveInputStore.setState({ notice: { nodeId, text: refusal } });
+
+  const input = withKnownId({ ...draft, nodeId, mode, id: newId() });
+  setDraftText(key, "");
+  for (const { id } of draft.attachments) removePendingAttachment(id);
+  const answer = engine.send(input);
+  liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: [...onTheirWay, { ...input, answer }], notice: null }));
+  try {
+    await untilListed(input.id, answer);
+    liveInputStore.setState({ failed: null });
+  } catch (error) {
+    if (session.ended) return;
+    returnDraft(key, draft);
+    liveInputStore.setState({ failed: input, notice: { nodeId, text: cleanErrorMessage(error) } });
+  } finally {
+    liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: onTheirWay.filter(({ id }) => id !== input.id) }));
+  }
+};
+
+const withKnownId = (input: LiveInput): LiveInput => {
+  const { failed } = liveInputStore.getState();
+  return failed && isSameInput(failed, input) ? failed : input;
+};
+
+/** The computer may list a message before its answer comes, or without one. */
+const untilListed = async (inputId: string, answer: Promise<void>): Promise<void> => {
+  let unsubscribe = (): void => undefined;
+  const listing = new Promise<void>((done) => {
+    unsubscribe = agentTargetStore.subscribe(({ target }) => {
+      if (target?.waiting.some(({ id }) => id === inputId)) done();
+    });
+  });
+  await Promise.race([answer, listing]).finally(unsubscribe);
+};
+
+export const isOnItsWay = (nodeId: string | null, mode: PendingInput["mode"]): boolean =>
+  liveInputStore.getState().onTheirWay.some((input) => input.nodeId === nodeId && input.mode === mode);
+
+const refusalOf = ({ text, attachments }: Draft, { imagesOnly }: LiveInputEngine): string | null => {
+  if (attachments.some(({ kind }) => kind !== "image")) return imagesOnly();
+  if (text.length <= maxRemoteTextLength) return null;
+  return pickText(
+    `消息最多 ${maxRemoteTextLength} 字符。`,
+    `Messages may contain up to ${maxRemoteTextLength} characters.`,
+  );
+};
+
+const isSameInput = (one: LiveInput, other: LiveInput): boolean =>
+  one.nodeId === other.nodeId &&
+  one.mode === other.mode &&
+  one.text === other.text &&
+  one.attachments.length === other.attachments.length &&
+  one.attachments.every(({ id }, index) => id === other.attachments[index]?.id);
+
+/** Lets a waiting message join the running turn. */
+export const appendQueuedInput = (engine: LiveInputEngine, nodeId: string, inputId: string): Promise<void> =>
+  changeQueuedInput({ id: inputId, with: "append" }, nodeId, async () => {
+    if ((await engine.append(nodeId, inputId)) !== "queued") return null;
+    return pickText(
+      "当前轮次正在准备或处理另一条追加；这条消息仍在队列中，等待下一轮。",
+      "The current turn is starting or processing another append. This message remains queued for the next turn.",
+    );
+  });
+
+export const removeQueuedInput = (engine: LiveInputEngine, nodeId: string, inputId: string): Promise<void> =>
+  changeQueuedInput({ id: inputId, with: "cancel" }, nodeId, async () => {
+    await engine.remove(nodeId, inputId);
+    liveInputStore.setState(({ removedIds }) => ({ removedIds: withId(removedIds, inputId) }));
+    return null;
+  });
+
+/** Before a message that is still on its way can be changed, its computer must have it. */
+const changeQueuedInput = async (
+  busy: NonNullable<LiveInputState["busy"]>,
+  nodeId: string,
+  change: () => Promise<string | null>,
+): Promise<void> => {
+  const session = storeSession();
+  liveInputStore.setState({ busy, notice: null });
+  let notice: string | null;
+  try {
+    await liveInputStore.getState().onTheirWay.find(({ id }) => id === busy.id)?.answer;
+    notice = await change();
+  } catch (error) {
+    notice = cleanErrorMessage(error);
+  }
+  if (!session.ended)
+    liveInputStore.setState({ busy: null, notice: notice === null ? null : { nodeId, text: notice } });
+};

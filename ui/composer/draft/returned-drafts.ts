@@ -1,0 +1,36 @@
+import { addPendingAttachments, draftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
+import type { SendResult } from "#ui/store/sending/send-types.ts";
+import { type Draft, hasContent } from "./composer-mode.ts";
+import { draftAt, draftText, setDraftText } from "./drafts.ts";
+
+/** Puts back what did not get away, in front of what has been written since. */
+export const returnDraft = (key: string, { text, attachments }: Draft): void => {
+  setDraftText(key, joinTexts(text, draftText(key)));
+  addPendingAttachments(attachments, key);
+};
+
+/**
+ * For a message to a computer that does not get there, see `SendArguments`. It can still be read on its card, so it comes
+ * back only where nothing else has been begun. With the card goes the place of what was written below it.
+ */
+export const returnOf = (key: string, draft: Draft) => {
+  let hasReturned = false;
+  return (sent: SendResult | null, isCardGone: boolean): void => {
+    if (!sent) return;
+    const home = sent.parentId === null ? draftKey(sent.canvasId, null) : key;
+    if (!hasReturned && !hasContent(draftAt(home))) returnDraft(home, draft);
+    hasReturned = true;
+    if (isCardGone) joinDrafts(draftKey(sent.canvasId, sent.nodeId), home);
+  };
+};
+
+const joinDrafts = (from: string, to: string): void => {
+  const { text, attachments } = draftAt(from);
+  setDraftText(to, joinTexts(draftText(to), text));
+  setDraftText(from, "");
+  for (const { id } of attachments) removePendingAttachment(id);
+  addPendingAttachments(attachments, to);
+};
+
+const joinTexts = (first: string, second: string): string =>
+  [first, second].filter((text) => /\S/.test(text)).join("\n");
