@@ -1,0 +1,63 @@
+import { type ReactNode, useState } from "react";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { Facts } from "#ui/shared/panel/facts.tsx";
+import { PanelLinks } from "../dialogs/panel-links.tsx";
+import type { CommandPanelAction, CommandPanelItem } from "./panel-records.ts";
+
+interface PanelItemProps {
+  readonly item: CommandPanelItem;
+  /** Only its title is shown until it is pressed. */
+  readonly folds: boolean;
+  readonly disabled: boolean;
+  readonly onPress: (action: CommandPanelAction) => void;
+}
+
+export const PanelItem = ({ item, folds, disabled, onPress }: PanelItemProps) => {
+  const [isUnfolded, setUnfolded] = useState(false);
+  const title = <b>{item.title || item.id}</b>;
+  return (
+    <li className="entry">
+      {folds ? (
+        <button
+          type="button"
+          className="entry-head"
+          aria-expanded={isUnfolded}
+          onClick={() => setUnfolded(!isUnfolded)}
+        >
+          <ActionIcon kind={isUnfolded ? "chevron-down" : "chevron-right"} />
+          {title}
+        </button>
+      ) : (
+        <p className="entry-head">{title}</p>
+      )}
+      {(isUnfolded || !folds) && <PanelItemDetails item={item} disabled={disabled} onPress={onPress} />}
+    </li>
+  );
+};
+
+const PanelItemDetails = ({ item, disabled, onPress }: Omit<PanelItemProps, "folds">): ReactNode => {
+  const { description, fields = [], text, links = [], actions = [] } = item;
+  return (
+    <>
+      {description && <p className="entry-text">{description}</p>}
+      {fields.length > 0 && <Facts facts={fields} />}
+      {text && <pre className="code-block">{text}</pre>}
+      {links.length + actions.length > 0 && (
+        <div className="entry-actions">
+          <PanelLinks links={links} />
+          {actions.map((action) => (
+            <button
+              key={`${action.action} ${action.target} ${action.label}`}
+              type="button"
+              className={actions.length === 1 ? "button button-lead" : "button"}
+              disabled={disabled}
+              onClick={() => onPress(action)}
+            >
+              {action.label}
+            </button>
+          ))}
+        </div>
+      )}
+    </>
+  );
+};
