@@ -3,9 +3,8 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { Profiler } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
-import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
-import { sampleNode, sampleProvider } from "#engine/store/testing/sample-records.ts";
+import { sampleProvider } from "#engine/store/testing/sample-records.ts";
 import { addPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import { appStore } from "#ui/store/app-store.ts";
@@ -181,14 +180,8 @@ test("a model that was picked holds while it is being saved, and gives way to a 
   expect(newest()?.model).toBe("third");
 });
 
-test.each([
-  [
-    { nodes: [...twoCanvases.nodes, sampleNode({ canvasId: "sea", providerId: claudeCodeProviderId })] },
-    "This version cannot work with Claude Code yet",
-  ],
-  [{ providers: [] }, "No models are available. Configure a provider first."],
-])("where nobody could answer there is no field, but the reason: %#", async (stored, reason) => {
-  await openComposer(stored);
-  screen.getByText(reason);
+test("without a model there is no field, but the way to the settings", async () => {
+  await openComposer({ providers: [] });
+  screen.getByText("No models are available. Configure a provider first.");
   expect(screen.queryByRole("textbox")).toBeNull();
 });

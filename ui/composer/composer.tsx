@@ -1,15 +1,13 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
-import { useLanguage } from "#engine/language/use-language.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
 import { detailPaneMode } from "#ui/store/card-choice.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
-import { AgentEngineSwitch } from "./agent/agent-engine-switch.tsx";
 import { followModelSettings } from "./chat/chat-settings.ts";
 import { selectCanvasFacts, selectedCard } from "./draft/canvas-facts.ts";
-import { type ModeChoice, useExecutionMode } from "./draft/use-execution-mode.ts";
-import { hasCode, useModeCode } from "./mode-code.ts";
+import { useExecutionMode } from "./draft/use-execution-mode.ts";
+import { useModeCode } from "./mode-code.ts";
 import { CollapsedBar } from "./parts/collapsed-bar.tsx";
 import "./composer.css";
 
@@ -42,7 +40,6 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
   const inDetail = placement === "detail";
 
   const content = () => {
-    if (!hasCode(modeChoice.mode)) return <AgentOutOfReach {...modeChoice} />;
     if (inDetail && collapsed) return <CollapsedBar onExpand={() => changeCollapsed(false)} />;
     if (!code) return null;
     return (
@@ -68,18 +65,6 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
           </div>,
           detailHost,
         )}
-    </>
-  );
-};
-
-const AgentOutOfReach = ({ locked, choose }: ModeChoice) => {
-  const { t } = useLanguage();
-  return (
-    <>
-      <p className="composer-context composer-out-of-reach" data-tone="amber">
-        {t("此版本还不能使用 Claude Code", "This version cannot work with Claude Code yet")}
-      </p>
-      {!locked && <AgentEngineSwitch value="claude-code" locked={false} disabled={false} onChange={choose} />}
     </>
   );
 };

@@ -20,6 +20,10 @@ const loaders: Partial<Record<ExecutionMode, () => Promise<ModeCode>>> = {
     const { CodexComposer, CodexFollower } = await import("./codex/codex-composer.tsx");
     return { View: CodexComposer, Follower: CodexFollower };
   }),
+  "claude-code": memoizeSuccess(async () => {
+    const { ClaudeComposer, ClaudeFollower } = await import("./claude/claude-composer.tsx");
+    return { View: ClaudeComposer, Follower: ClaudeFollower };
+  }),
 };
 
 type LoadedModes = Partial<Record<ExecutionMode, ModeCode>>;
@@ -43,6 +47,3 @@ const loadMode = async (mode: ExecutionMode): Promise<void> => {
     setBanner(cleanErrorMessage(error));
   }
 };
-
-/** A canvas that is bound to a mode without code can only be read. */
-export const hasCode = (mode: ExecutionMode): boolean => mode === "chat" || mode in loaders;

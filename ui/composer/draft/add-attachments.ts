@@ -63,7 +63,7 @@ export const addPastedImages = (rules: AttachmentRules, images: readonly File[])
  * Adds the collected files that the rules accept, and shows in one banner why the others were refused. No message leaves
  * until then. Null drops all.
  */
-const addToDraft = async (
+export const addToDraft = async (
   key: string,
   rules: AttachmentRules,
   collect: () => Promise<AttachmentIntake | null>,

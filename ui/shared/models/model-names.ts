@@ -2,10 +2,10 @@ import { pickLanguage } from "#engine/language/language-store.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 
 /** A model as Claude Code reports it. */
-export interface ClaudeModelEntry {
+interface ClaudeModelEntry {
   readonly id: string;
   readonly name: string;
-  readonly aliases?: readonly string[];
+  readonly aliases?: readonly string[] | undefined;
 }
 
 /** Words that their vendors write otherwise than with one capital. */
@@ -91,13 +91,15 @@ export const modelLabelWithoutProvider = (id: string, providerName: string, lang
 };
 
 /** Claude Code lists a model once more under each alias. Returns one entry for each, under its full id and a short name. */
-export const mergeClaudeModelAliases = (entries: readonly ClaudeModelEntry[] = []): readonly ClaudeModelEntry[] => {
+export const mergeClaudeModelAliases = <Entry extends ClaudeModelEntry>(
+  entries: readonly Entry[] = [],
+): readonly Entry[] => {
   const fullIds = new Map(
     entries
       .filter(({ id }) => id.startsWith("claude-"))
       .flatMap(({ id, aliases = [] }) => aliases.map((alias) => [alias, id] as const)),
   );
-  const merged = new Map<string, ClaudeModelEntry>();
+  const merged = new Map<string, Entry>();
   for (const entry of entries) {
     const id = fullIds.get(entry.id) ?? entry.id;
     const main = entries.find((other) => other.id === id) ?? entry;

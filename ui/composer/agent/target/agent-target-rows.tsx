@@ -13,10 +13,12 @@ interface AgentTargetRowsProps {
   readonly modeChoice: ModeChoice;
   /** At the end of the first row. */
   readonly trailingControls: ReactNode;
+  /** The session with which a new canvas goes on, and so its folder, in place of the choice of one. */
+  readonly resumedSession?: ReactNode;
 }
 
 /** Which agent it is, on which computer and in which folder: to choose for a new session, to read for one that goes on. */
-export const AgentTargetRows = ({ engine, modeChoice, trailingControls }: AgentTargetRowsProps) => {
+export const AgentTargetRows = ({ engine, modeChoice, trailingControls, resumedSession }: AgentTargetRowsProps) => {
   const disabled = useIsSending();
   const computer = useAgentTarget((state) => state.computer);
   return (
@@ -29,7 +31,15 @@ export const AgentTargetRows = ({ engine, modeChoice, trailingControls }: AgentT
         trailingControls={trailingControls}
       />
       {computer ? (
-        <ExecutionComputerPicker computer={computer} engine={engine} disabled={disabled} />
+        <>
+          <ExecutionComputerPicker
+            computer={computer}
+            engine={engine}
+            disabled={disabled}
+            showDirectory={!resumedSession}
+          />
+          {resumedSession}
+        </>
       ) : (
         <SessionFacts engine={engine} />
       )}

@@ -12,11 +12,17 @@ import { useCanvasSessionSettings } from "../use-canvas-session-settings.ts";
 import { useCarriedOver } from "../use-carried-over.ts";
 import { type AgentTarget, agentTargetStore, resetAgentTarget } from "./agent-target.ts";
 
+interface FollowAgentTargetProps {
+  readonly engine: AgentEngine;
+  /** Of the session with which a new canvas goes on. Without one, the folder is chosen with the computer. */
+  readonly directory?: string | undefined;
+}
+
 /**
  * Asks the computers of the open canvas and keeps `agentTargetStore` by what they say. It shows nothing, and stays while
  * the composer is folded or out of sight: through it the answers of agents grow.
  */
-export const FollowAgentTarget = ({ engine }: { readonly engine: AgentEngine }) => {
+export const FollowAgentTarget = ({ engine, directory: sessionDirectory }: FollowAgentTargetProps) => {
   const canvasId = useAppStore(({ currentCanvasId }) => currentCanvasId);
   const newSession = useAppStore(({ nodes }) => nodes.size === 0);
   const nodeId = useAppStore((state) => selectedCard(state)?.id ?? null);
@@ -36,7 +42,7 @@ export const FollowAgentTarget = ({ engine }: { readonly engine: AgentEngine }) 
 
   const device = newSession ? computer.device : (owner?.device ?? null);
   const canvas = newSession ? null : (owner?.canvas ?? null);
-  const directory = newSession ? computer.directory : canvas?.directory;
+  const directory = newSession ? (sessionDirectory ?? computer.directory) : canvas?.directory;
   const scope = useAgentScope(
     {
       scope: `${canvasId ?? ""}/${choice}`,

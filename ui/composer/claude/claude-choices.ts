@@ -1,0 +1,78 @@
+import type { ClaudeSettings } from "#engine/remote/devices/device-records.ts";
+import type { AppState } from "#ui/store/app-state.ts";
+import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { useAgentTarget } from "../agent/target/agent-target.ts";
+import { type ClaudeOptions, claudeOptionsOf } from "./claude-options.ts";
+import {
+  type ClaudeSessionSettings,
+  parseClaudeSettings,
+  readClaudeCanvasSettings,
+  readClaudeDefaults,
+  saveClaudeSettings,
+} from "./claude-settings.ts";
+import { type ClaudeState, claudeStore, type NextMessage, plainMessage, useClaudeStore } from "./claude-store.ts";
+
+/** What there is to choose from, and what holds for the next message. */
+export const useClaudeOptions = (): ClaudeOptions => {
+  const canvasId = useAppStore(({ currentCanvasId }) => currentCanvasId);
+  const chosen = useClaudeStore(({ settings }) => settings);
+  const claude = useAgentTarget(({ target }) => target?.device?.snapshot.claudeCode);
+  return claudeOptionsOf(settingsOf(canvasId, chosen), claude);
+};
+
+/** The user's wishes, whatever the computer makes of them. */
+export const wantedSettings = (): ClaudeSessionSettings =>
+  settingsOf(appStore.getState().currentCanvasId, claudeStore.getState().settings);
+
+const settingsOf = (canvasId: string | null, chosen: ClaudeState["settings"]): ClaudeSessionSettings => {
+  if (chosen?.canvasId === canvasId) return chosen.settings;
+  return (canvasId !== null && readClaudeCanvasSettings(canvasId)) || readClaudeDefaults();
+};
+
+export const changeSettings = (changes: Partial<ClaudeSessionSettings>): void => {
+  const canvasId = appStore.getState().currentCanvasId;
+  const settings = { ...wantedSettings(), ...changes };
+  saveClaudeSettings(canvasId, settings);
+  claudeStore.setState({ settings: { canvasId, settings } });
+};
+
+/** A session that was begun elsewhere goes on as it ran there, until something else is chosen for it here. */
+export const adoptSettings = (canvasId: string, reported: ClaudeSettings): void => {
+  const settings = readClaudeCanvasSettings(canvasId) ? null : parseClaudeSettings({ ...reported });
+  if (settings) claudeStore.setState({ settings: { canvasId, settings } });
+};
+
+export const nextMessage = (): NextMessage => messageAt(placeOf(appStore.getState()), claudeStore.getState());
+
+export const useNextMessage = (): NextMessage => {
+  const place = useAppStore(placeOf);
+  return useClaudeStore((state) => messageAt(place, state));
+};
+
+export const changeNextMessage = (changes: Partial<NextMessage>): void =>
+  claudeStore.setState({ next: { place: placeOf(appStore.getState()), message: { ...nextMessage(), ...changes } } });
+
+const messageAt = (place: string, { next }: ClaudeState): NextMessage =>
+  next?.place === place ? next.message : plainMessage;
+
+const placeOf = ({ currentCanvasId, claudeComputer }: AppState): string => placeKey(currentCanvasId, claudeComputer);
+
+const placeKey = (canvasId: string | null, computer: string): string => `${canvasId ?? ""}/${computer}`;
+
+/** A canvas that a message creates goes on with what was chosen for that message. */
+export const carryChoicesTo = (canvasId: string, settings: ClaudeSessionSettings, message: NextMessage): void => {
+  saveClaudeSettings(canvasId, settings);
+  const place = placeKey(canvasId, appStore.getState().claudeComputer);
+  claudeStore.setState(({ next }) => (next?.message === message ? { next: { place, message } } : {}));
+};
+
+/** What was sent becomes usual. A goal or a command is for one message; one that was set again meanwhile is for the next. */
+export const keepChoices = (canvasId: string, sentWith: NextMessage): void => {
+  // Not what a computer has told of its session: nobody has chosen that here.
+  const settings = readClaudeCanvasSettings(canvasId);
+  if (settings) saveClaudeSettings(canvasId, settings);
+  claudeStore.setState(({ next }) => ({
+    ...(settings && { settings: { canvasId, settings } }),
+    ...(next?.message === sentWith && { next: { ...next, message: { ...sentWith, goal: false, command: null } } }),
+  }));
+};

@@ -1,0 +1,80 @@
+import type { ClaudeBrowseRequest } from "#engine/remote/commands/claude-commands.ts";
+import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { pollRemoteCommand, type RequestOptions } from "#ui/agent/requests/poll-remote-command.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { agentTargetStore } from "../agent/target/agent-target.ts";
+import { nextMessage } from "./claude-choices.ts";
+
+/**
+ * Asks the computer in use for what a panel of Claude Code shows of the selected card, or on an empty canvas of the
+ * session with which that goes on. Whoever asks parses the answer.
+ */
+export const requestClaudeInformation = async (
+  request: ClaudeBrowseRequest,
+  signal?: AbortSignal,
+): Promise<unknown> => {
+  const { nodes, selectedNodeId } = appStore.getState();
+  if (nodes.size > 0 && selectedNodeId === null) {
+    throw new Error("请先选择一个 Claude Code 方框。 / Select a Claude Code card first.");
+  }
+  const { device, ...place } = placeInUse();
+  if (!device?.snapshot.claudeCode?.inspection) {
+    throw new Error("请更新执行电脑以支持信息窗口。 / Update the execution computer to support information panels.");
+  }
+  const subject = selectedNodeId === null ? { sessionId: nextMessage().session?.id } : { nodeId: selectedNodeId };
+  return await browse(device, { ...request, ...subject, ...place }, { ...informationLimits, signal });
+};
+
+const informationLimits = {
+  texts: {
+    timedOut: "读取超时，请刷新重试。 / Request timed out. Refresh to retry.",
+    unlisted: "请求已失效 / Command is no longer available",
+    failed: "无法读取 Claude Code 信息 / Could not read Claude Code information",
+  },
+  limitMs: 150_000,
+};
+
+/** Asks it for something that belongs to no conversation of this app, such as its own sessions. */
+export const requestClaudeBrowse = async (request: ClaudeBrowseRequest, signal?: AbortSignal): Promise<unknown> => {
+  const { device, ...place } = placeInUse();
+  return await browse(withTools(device), { ...request, ...place }, { signal });
+};
+
+/** What a message can refer to, by the computer that will read it. */
+export const loadClaudeReferences = async (query: string, signal?: AbortSignal): Promise<unknown> => {
+  const scope = agentTargetStore.getState().target?.scope;
+  const place = {
+    canvasId: scope?.existingSession ? openCanvasId() : undefined,
+    directory: scope?.directory ?? undefined,
+  };
+  return await browse(withTools(scope?.device), { kind: "mentions", query, ...place }, { signal });
+};
+
+const withTools = (device: RemoteDevice | null | undefined): RemoteDevice => {
+  if (device?.snapshot.claudeCode?.tools) return device;
+  throw new Error("请更新执行电脑的 App / Update the computer app");
+};
+
+const placeInUse = () => {
+  const { target } = agentTargetStore.getState();
+  return {
+    device: target?.device,
+    canvasId: target?.newSession === false ? openCanvasId() : undefined,
+    directory: target?.directory,
+  };
+};
+
+const openCanvasId = (): string | undefined => appStore.getState().currentCanvasId ?? undefined;
+
+const browse = (
+  device: RemoteDevice,
+  claudeBrowse: ClaudeBrowseRequest,
+  options: Omit<RequestOptions<unknown>, "readAnswer">,
+): Promise<unknown> => {
+  const canvasId = openCanvasId();
+  return pollRemoteCommand(
+    device,
+    { action: "browse", engine: "claude-code", claudeBrowse, ...(canvasId !== undefined && { canvasId }) },
+    { ...options, readAnswer: (result) => result.claudeBrowse ?? undefined },
+  );
+};
