@@ -1,11 +1,11 @@
 import { memo } from "react";
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { limitCombiningMarks } from "./combining-marks.ts";
+import { type ComputerText, MarkdownViewContext } from "./markdown-view.ts";
 import { useTypesetter } from "./typesetter-loader.ts";
 import "./answer-markdown.css";
 
-interface AnswerMarkdownProps {
-  readonly text: string;
+interface AnswerMarkdownProps extends ComputerText {
   /** More of it is on its way. */
   readonly growing?: boolean;
   /** The text stands inside a card on the canvas. */
@@ -22,7 +22,7 @@ const waitingLength = 3_000;
  * growing one only the end is set anew.
  */
 export const AnswerMarkdown = memo(
-  ({ text, growing = false, cardPreview = false, subdued = false }: AnswerMarkdownProps) => {
+  ({ text, growing = false, cardPreview = false, subdued = false, ...files }: AnswerMarkdownProps) => {
     const typesetter = useTypesetter();
     return (
       <div className={subdued ? "markdown-body compaction-notice" : "markdown-body"}>
@@ -31,7 +31,9 @@ export const AnswerMarkdown = memo(
         ) : typesetter === "failed" ? (
           <p className="markdown-source">{limitCombiningMarks(text)}</p>
         ) : (
-          <typesetter.TypesetAnswer text={text} growing={growing} cardPreview={cardPreview} />
+          <MarkdownViewContext value={AnswerMarkdown}>
+            <typesetter.TypesetAnswer text={text} growing={growing} cardPreview={cardPreview} {...files} />
+          </MarkdownViewContext>
         )}
       </div>
     );

@@ -7,7 +7,10 @@ import { isClaudeCodeCard, isCodexCard } from "./card-kinds.ts";
 export type ThinkingPlace = keyof typeof thinkingLabels;
 
 /** An agent's model goes without its family's name, since the agent's own stands beside it. */
-export const cardModelLabel = (card: Pick<Card, "model" | "providerId">, language: Language = "en"): string => {
+export const cardModelLabel = (
+  card: Pick<Card, "model" | "providerId" | "agent">,
+  language: Language = "en",
+): string => {
   if (isClaudeCodeCard(card)) return claudeModelLabel(card.model);
   if (isCodexCard(card)) return codexModelLabel(card.model);
   return formatModelName(card.model, null, language);

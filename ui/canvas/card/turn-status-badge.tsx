@@ -5,7 +5,7 @@ import { thinkingLabel } from "./card-labels.ts";
 import "./turn-status-badge.css";
 
 interface TurnStatusBadgeProps {
-  readonly turn: Pick<Card, "providerId" | "status" | "thinkingEnabled" | "assistantMessage">;
+  readonly turn: Pick<Card, "providerId" | "agent" | "status" | "thinkingEnabled" | "assistantMessage">;
   readonly visualStreaming: boolean;
 }
 

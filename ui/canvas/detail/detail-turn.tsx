@@ -1,9 +1,13 @@
 import { memo } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import type { CardDelivery } from "#ui/store/app-state.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { cardModelLabel } from "../card/card-labels.ts";
+import { AgentTurnFooter } from "../card/parts/agent-turn-footer.tsx";
+import { DeliveryStatus } from "../card/parts/delivery-status.tsx";
 import { useVisualStreaming } from "../card/streaming-hooks.ts";
+import { AgentActivityList } from "./blocks/agent-activity-list.tsx";
 import { DetailAnswer } from "./blocks/detail-answer.tsx";
 import { DetailQuestion } from "./blocks/detail-question.tsx";
 import { DetailSources } from "./blocks/detail-sources.tsx";
@@ -40,11 +44,14 @@ export const DetailTurn = memo(({ cardId, number, isCurrent, reasoningMemory }: 
       <p className="speaker">{t("你", "You")}</p>
       <DetailQuestion card={card} isCurrent={isCurrent} />
       <ReasoningPanel card={card} memory={reasoningMemory} />
-      <ResponseLine isStreaming={isStreaming} />
+      <AgentActivityList card={card} />
+      <ResponseLine isStreaming={isStreaming} delivery={card.delivery} />
       <DetailAnswer card={card} />
       <ImageSearchStatus cardId={cardId} />
       {isCurrent && <DetailSources sources={card.sources} />}
       {isCurrent && card.status === "error" && card.error && <TurnError error={card.error} />}
+      {card.delivery && <DeliveryStatus delivery={card.delivery} />}
+      <AgentTurnFooter card={card} />
     </article>
   );
 });
@@ -75,7 +82,12 @@ const EarlierLine = ({ card, number }: { readonly card: CardFacts; readonly numb
   );
 };
 
-const ResponseLine = ({ isStreaming }: { readonly isStreaming: boolean }) => {
+interface ResponseLineProps {
+  readonly isStreaming: boolean;
+  readonly delivery: CardDelivery | undefined;
+}
+
+const ResponseLine = ({ isStreaming, delivery }: ResponseLineProps) => {
   const { t } = useLanguage();
   return (
     <p className="speaker">
@@ -83,9 +95,17 @@ const ResponseLine = ({ isStreaming }: { readonly isStreaming: boolean }) => {
       {isStreaming && (
         <span className="detail-state" data-tone="sky">
           <i className="pulse" />
-          {t("生成中", "Generating")}
+          {t(...(delivery?.state === "sending" ? sendingText(delivery) : generatingText))}
         </span>
       )}
     </p>
   );
+};
+
+const generatingText = ["生成中", "Generating"] as const;
+
+const sendingText = ({ progress }: CardDelivery): readonly [chinese: string, english: string] => {
+  if (progress?.phase === "uploading") return ["正在上传附件", "Uploading attachments"];
+  if (progress?.phase === "preparing") return ["正在准备发送", "Preparing to send"];
+  return ["等待电脑确认", "Waiting for computer confirmation"];
 };

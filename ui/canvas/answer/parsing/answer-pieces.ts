@@ -1,4 +1,4 @@
-import type { Definition, FootnoteDefinition, Root, RootContent } from "mdast";
+import type { Definition, FootnoteDefinition, Image, ImageReference, Root, RootContent } from "mdast";
 import { visit } from "unist-util-visit";
 import { type Label, parseMarkdown } from "./parse-markdown.ts";
 import { cutBlocks, openFenceInList, type Seam } from "./piece-cuts.ts";
@@ -26,6 +26,7 @@ export interface Piece {
   readonly definitions: readonly (Definition | FootnoteDefinition)[];
   /** The footnotes that it calls, in their order. */
   readonly calls: readonly string[];
+  readonly images: readonly MarkdownImageNode[];
   /** The labels, defined anywhere in the answer, with which it was parsed. */
   readonly labels: readonly Label[];
 }
@@ -34,6 +35,8 @@ export interface SettledPiece extends Piece {
   /** Where the next piece begins. */
   readonly next: Seam;
 }
+
+export type MarkdownImageNode = Image | ImageReference;
 
 export const unread: Reading = { text: "", settled: [], last: null, reach: 0, complete: true };
 
@@ -117,12 +120,14 @@ const lastPiece = (seam: Seam, source: string, defined: readonly Label[]): Piece
 const describe = (seam: Seam, source: string, blocks: readonly RootContent[], labels: readonly Label[]): Piece => {
   const definitions: (Definition | FootnoteDefinition)[] = [];
   const calls: string[] = [];
+  const images: MarkdownImageNode[] = [];
   const root: Root = { type: "root", children: [...blocks] };
   visit(root, (node) => {
     if (node.type === "definition" || node.type === "footnoteDefinition") definitions.push(node);
     if (node.type === "footnoteReference") calls.push(node.identifier);
+    if (node.type === "image" || node.type === "imageReference") images.push(node);
   });
-  return { seam, source, blocks, definitions, calls, labels };
+  return { seam, source, blocks, definitions, calls, images, labels };
 };
 
 /** Definitions mostly come last. Parses the first piece again that mentions other labels than it was parsed with. */

@@ -1,5 +1,5 @@
 import type { Definition, FootnoteDefinition, RootContent } from "mdast";
-import { nextSeam, piecesOf, type Reading } from "./answer-pieces.ts";
+import { type MarkdownImageNode, nextSeam, piecesOf, type Reading } from "./answer-pieces.ts";
 import { joinBlocks } from "./piece-cuts.ts";
 
 /** The pieces of a reading as one text. Blocks, list items and table rows that did not change keep their identity. */
@@ -8,6 +8,7 @@ export interface AnswerTree {
   readonly links: ReadonlyMap<string, Definition>;
   /** In the order in which the text calls them. */
   readonly footnotes: readonly FootnoteDefinition[];
+  readonly images: readonly MarkdownImageNode[];
   /** How many characters at the end have no blocks yet. */
   readonly unreadLength: number;
 }
@@ -34,8 +35,10 @@ export const answerTree = (reading: Reading): AnswerTree => {
   const order = new Set([...pieces.flatMap(({ calls }) => calls), ...notes.keys()]);
   const footnotes = [...order].flatMap((identifier) => notes.get(identifier) ?? []);
   const unreadLength = reading.last ? 0 : reading.text.length - nextSeam(reading).start;
-  return { blocks, unreadLength, ...(links.size + notes.size > 0 ? { links, footnotes } : noReferences) };
+  const images = pieces.some((piece) => piece.images.length > 0) ? pieces.flatMap((piece) => piece.images) : noImages;
+  return { blocks, images, unreadLength, ...(links.size + notes.size > 0 ? { links, footnotes } : noReferences) };
 };
 
 /** Most answers have none. New empty ones for each word would send the views searching for whoever uses them. */
 const noReferences: Pick<AnswerTree, "links" | "footnotes"> = { links: new Map(), footnotes: [] };
+const noImages: AnswerTree["images"] = [];

@@ -1,4 +1,6 @@
 import { createContext } from "react";
+import type { ImageRevisions } from "../generated/image-revisions.ts";
+import type { MarkdownImageNode } from "../parsing/answer-pieces.ts";
 import type { AnswerTree } from "../parsing/answer-tree.ts";
 
 export interface References extends Pick<AnswerTree, "links" | "footnotes"> {
@@ -10,3 +12,13 @@ export const ReferencesContext = createContext<References>({ links: new Map(), f
 
 /** True inside a card on the canvas. */
 export const CardPreviewContext = createContext(false);
+
+export interface AnswerFiles extends ImageRevisions<MarkdownImageNode> {
+  /** The card on whose computer the files are that the answer names. */
+  readonly nodeId: string;
+  /** See `ComputerText`. */
+  readonly baseSource: string | undefined;
+}
+
+/** Null where paths lead nowhere. */
+export const FilesContext = createContext<AnswerFiles | null>(null);

@@ -1,6 +1,6 @@
 import { memo } from "react";
+import { inStretches } from "../long-text.tsx";
 import { formulaMarkup, hasWideStretch } from "./formula-markup.ts";
-import { inStretches } from "./long-text.tsx";
 
 interface FormulaProps {
   readonly tex: string;

@@ -4,9 +4,9 @@ import type { List, ListItem, PhrasingContent, RootContent, Table, TableRow } fr
 import { memo, type ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { inStretches } from "../long-text.tsx";
 import { Formula } from "./formula.tsx";
 import { lineWidth } from "./line-width.ts";
-import { inStretches } from "./long-text.tsx";
 import { inlinesOf } from "./markdown-inlines.tsx";
 
 export const blocksOf = (blocks: readonly RootContent[]): ReactNode =>

@@ -1,8 +1,8 @@
 import type { PhrasingContent } from "mdast";
 import type { ReactNode } from "react";
 import { CompactionNoticeText } from "../compaction-notice-text.tsx";
+import { inStretches, isSlowToLayOut } from "../long-text.tsx";
 import { Formula } from "./formula.tsx";
-import { inStretches, isSlowToLayOut } from "./long-text.tsx";
 import { FootnoteCall, MarkdownImage, MarkdownLink } from "./markdown-links.tsx";
 
 /** `inLink` is set for the text of a link, which cannot hold another one. */

@@ -1,8 +1,10 @@
 import type { Image, ImageReference, Link, LinkReference, Resource } from "mdast";
 import { type MouseEvent, type ReactNode, use } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { isLocalFilePath } from "#engine/remote/commands/local-paths.ts";
 import { normalizePublicHttpsUrl, parseUrl } from "#engine/shared/public-urls.ts";
-import { CardPreviewContext, ReferencesContext } from "./answer-context.ts";
+import { CardPreviewContext, FilesContext, ReferencesContext } from "./answer-context.ts";
+import { ComputerLink, ComputerPicture, holdsComputerPicture, isWebAddress } from "./computer-files.tsx";
 
 interface MarkdownLinkProps {
   readonly link: Link | LinkReference;
@@ -12,6 +14,15 @@ interface MarkdownLinkProps {
 /** A link that could run something, or leads nowhere, is its text alone. */
 export const MarkdownLink = ({ link, children }: MarkdownLinkProps) => {
   const target = useTarget(link);
+  const files = use(FilesContext);
+  if (files && holdsComputerPicture(link)) return children;
+  if (files && target && isLocalFilePath(target.url)) {
+    return (
+      <ComputerLink files={files} url={target.url}>
+        {children}
+      </ComputerLink>
+    );
+  }
   const href = target && outwardAddress(target.url);
   if (!href) return children;
   return (
@@ -26,10 +37,18 @@ interface MarkdownImageProps {
   readonly inLink: boolean;
 }
 
-/** Never loaded: the address of a picture could carry the conversation to a stranger. The reader may follow it. */
+/**
+ * A picture of the card's computer is shown. One from the web is never loaded: its address could carry the conversation to
+ * a stranger. The reader may follow it.
+ */
 export const MarkdownImage = ({ image, inLink }: MarkdownImageProps) => {
   const { t } = useLanguage();
-  const url = normalizePublicHttpsUrl(useTarget(image)?.url);
+  const target = useTarget(image);
+  const files = use(FilesContext);
+  if (files && target && !isWebAddress(target.url)) {
+    return <ComputerPicture files={files} image={image} url={target.url} />;
+  }
+  const url = normalizePublicHttpsUrl(target?.url);
   const label = image.alt?.trim() || t("模型提供的媒体链接", "Model-provided media link");
   if (!url) {
     return <span className="markdown-media-blocked">{t("已拦截不安全的媒体链接", "Unsafe media link blocked")}</span>;

@@ -1,14 +1,17 @@
-import { useId, useMemo } from "react";
+import { useId, useMemo, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { createImageRegistry, ImageRegistryContext } from "../generated/image-registry.ts";
+import { imageRevisionStep } from "../generated/image-revisions.ts";
+import type { ComputerText } from "../markdown-view.ts";
+import type { AnswerTree } from "../parsing/answer-tree.ts";
 import { parseMarkdown } from "../parsing/parse-markdown.ts";
-import { CardPreviewContext, type References, ReferencesContext } from "./answer-context.ts";
+import { CardPreviewContext, FilesContext, type References, ReferencesContext } from "./answer-context.ts";
 import { runsOf } from "./block-runs.tsx";
 import { blocksOf } from "./markdown-blocks.tsx";
 import { FootnoteJump } from "./markdown-links.tsx";
 import { useAnswerTree } from "./use-answer-tree.ts";
 
-interface TypesetAnswerProps {
-  readonly text: string;
+interface TypesetAnswerProps extends ComputerText {
   readonly growing: boolean;
   readonly cardPreview: boolean;
 }
@@ -16,26 +19,43 @@ interface TypesetAnswerProps {
 /** Between the 25 of Chinese and the 50 of English in a narrow panel. */
 const charactersPerLine = 32;
 
-export const TypesetAnswer = ({ text, growing, cardPreview }: TypesetAnswerProps) => {
-  const { blocks, links, footnotes, unreadLength } = useAnswerTree(text, growing);
+export const TypesetAnswer = ({ text, growing, cardPreview, nodeId, baseSource }: TypesetAnswerProps) => {
+  const { blocks, links, footnotes, images, unreadLength } = useAnswerTree(text, growing);
   const idPrefix = useId();
   const references = useMemo(() => ({ links, footnotes, idPrefix }), [links, footnotes, idPrefix]);
+  const files = useMemo(
+    () => (nodeId === undefined ? null : { nodeId, baseSource, ...revisionsOf({ images, links }) }),
+    [nodeId, baseSource, images, links],
+  );
+  const [registry] = useState(createImageRegistry);
 
   return (
     <CardPreviewContext value={cardPreview}>
-      <ReferencesContext value={references}>
-        {runsOf(blocks)}
-        {unreadLength > 0 && (
-          <div
-            className="markdown-unread"
-            style={{ height: `${Math.ceil(unreadLength / charactersPerLine) * 1.7}em` }}
-          />
-        )}
-        {footnotes.length > 0 && <Footnotes footnotes={footnotes} idPrefix={idPrefix} />}
-      </ReferencesContext>
+      <FilesContext value={files}>
+        <ImageRegistryContext value={registry}>
+          <ReferencesContext value={references}>
+            {runsOf(blocks)}
+            {unreadLength > 0 && (
+              <div
+                className="markdown-unread"
+                style={{ height: `${Math.ceil(unreadLength / charactersPerLine) * 1.7}em` }}
+              />
+            )}
+            {footnotes.length > 0 && <Footnotes footnotes={footnotes} idPrefix={idPrefix} />}
+          </ReferencesContext>
+        </ImageRegistryContext>
+      </FilesContext>
     </CardPreviewContext>
   );
 };
+
+const revisionsOf = ({ images, links }: Pick<AnswerTree, "images" | "links">) =>
+  imageRevisionStep(
+    images.flatMap((node) => {
+      const target = "url" in node ? node : links.get(node.identifier);
+      return target ? { node, url: target.url, title: target.title, alt: node.alt } : [];
+    }),
+  );
 
 /** The parser's first run takes many times as long as any other, and should not fall on the opening of a card. */
 export const prepareParser = (): void =>

@@ -6,7 +6,7 @@ import type { Card } from "#ui/store/app-state.ts";
 import { AnswerMarkdown } from "../../answer/answer-markdown.tsx";
 import { limitCombiningMarks } from "../../answer/combining-marks.ts";
 import { CompactionNoticeText } from "../../answer/compaction-notice-text.tsx";
-import { isCodexCard, isCompactionNotice } from "../card-kinds.ts";
+import { fileCardId, isCodexCard, isCompactionNotice } from "../card-kinds.ts";
 import { thinkingLabel } from "../card-labels.ts";
 import { hasImageMarkup } from "./image-markup.ts";
 
@@ -30,6 +30,7 @@ export const AnswerPreview = ({ card, resized, streaming }: AnswerPreviewProps) 
       <div className="turn-preview-rich">
         <AnswerMarkdown
           text={clipUnits(answer, boxLength[resized ? "resized" : "natural"])}
+          nodeId={fileCardId(card)}
           subdued={subdued}
           cardPreview
         />
@@ -37,9 +38,11 @@ export const AnswerPreview = ({ card, resized, streaming }: AnswerPreviewProps) 
     );
   }
 
-  const standIn = streaming
-    ? card.thinkingEnabled && thinkingLabel(language, "placeholder")
-    : card.status === "done" && t("(空回复)", "(empty response)");
+  const waitsFor =
+    card.delivery?.state === "sending"
+      ? t("等待电脑确认…", "Waiting for computer confirmation…")
+      : card.thinkingEnabled && thinkingLabel(language, "placeholder");
+  const standIn = streaming ? waitsFor : card.status === "done" && t("(空回复)", "(empty response)");
   const text = resized ? clipUnits(answer, boxLength.resized) : truncateText(answer, excerptLength, streaming);
   if (!text && !standIn && !streaming) return null;
 

@@ -3,18 +3,19 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
-import type { Card } from "#ui/store/app-state.ts";
+import type { Card, CardDelivery } from "#ui/store/app-state.ts";
 import { appStore, setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { clearNewlyCompletedNode, markNodeUnread } from "#ui/store/canvases/read-state.ts";
 import { deleteSubtree } from "#ui/store/editing/card-deletion.ts";
 import { cancelNode } from "#ui/store/sending/cancel-card.ts";
-import { keptFromCanvas } from "../canvas-events.ts";
+import { keptFromCanvas } from "../../canvas-events.ts";
 import { useSettledPlaces } from "./use-settled-places.ts";
 
 interface CardActionsProps {
   readonly nodeId: string;
   readonly status: Card["status"];
+  readonly delivery: CardDelivery["state"] | undefined;
   readonly manual: boolean;
   /** Null also when the parent is not on the board. */
   readonly parentId: string | null;
@@ -22,12 +23,12 @@ interface CardActionsProps {
   readonly unread: boolean;
 }
 
-export const CardActions = memo(({ nodeId, status, manual, parentId, flagged, unread }: CardActionsProps) => {
+export const CardActions = memo(({ nodeId, status, delivery, manual, parentId, flagged, unread }: CardActionsProps) => {
   const { t } = useLanguage();
   const toParent = t("跳转到父卡片", "Go to parent card");
   const hasReadState = status === "done" && !manual;
-  const isRunning = status === "streaming";
-  const keepBackEarlyClicks = useSettledPlaces(`${hasReadState} ${isRunning}`);
+  const canBeStopped = status === "streaming" || delivery === "failed";
+  const keepBackEarlyClicks = useSettledPlaces(`${hasReadState} ${canBeStopped}`);
   return (
     <div className="node-actions nodrag nopan" {...keptFromCanvas} onClickCapture={keepBackEarlyClicks}>
       <FlagButton nodeId={nodeId} flagged={flagged} />
@@ -48,11 +49,12 @@ export const CardActions = memo(({ nodeId, status, manual, parentId, flagged, un
           <ReadStatusIcon unread={unread} />
         </ActionButton>
       )}
-      {isRunning ? (
+      {canBeStopped ? (
         <StopButton nodeId={nodeId} />
       ) : (
         <ActionButton
           label={t("删除此方框及其所有分支", "Delete this card and all its branches")}
+          disabled={delivery === "sending"}
           onClick={() => void deleteSubtree(nodeId)}
         >
           <ActionIcon kind="close" />

@@ -9,7 +9,11 @@ import { mobileLayoutQuery, useMediaQuery } from "#ui/shared/layout/layout-queri
 import { pagePlatform } from "#ui/shared/layout/page-platform.ts";
 import type { Card } from "#ui/store/app-state.ts";
 import { isCodexCard } from "../card-kinds.ts";
+import { AgentTurnFooter } from "../parts/agent-turn-footer.tsx";
 import { AttachmentView } from "../parts/attachment-view.tsx";
+import { DeliveryStatus } from "../parts/delivery-status.tsx";
+import { UploadedFileChips } from "../parts/uploaded-file-chips.tsx";
+import { parseUploadedFiles } from "../parts/uploaded-files.ts";
 import { AnswerPreview } from "./answer-preview.tsx";
 import "./card-body.css";
 
@@ -30,6 +34,7 @@ export const CardBody = ({ card, resized, streaming }: CardBodyProps) => {
   return (
     <div className={selectable ? "turn-body is-selectable nodrag nopan" : "turn-body"}>
       <p className="turn-question">{clipUnits(question, twoLinesLength)}</p>
+      <UploadedFileChips nodeId={card.id} message={card.userMessage} cardPreview />
       {card.attachments.length > 0 && <AttachmentChips nodeId={card.id} attachments={card.attachments} />}
       <AnswerPreview card={card} resized={resized} streaming={streaming} />
       {card.status === "error" && card.error && (
@@ -38,14 +43,17 @@ export const CardBody = ({ card, resized, streaming }: CardBodyProps) => {
           <span>{clipUnits(translateError(card.error), twoLinesLength)}</span>
         </p>
       )}
+      {card.delivery && <DeliveryStatus delivery={card.delivery} />}
+      <AgentTurnFooter card={card} showCopy={false} />
     </div>
   );
 };
 
 export const useQuestionText = (card: Card): string => {
   const { t } = useLanguage();
-  if (card.userMessage === "" && card.attachments.length > 0) return t("(仅附件)", "(attachments only)");
-  return isCodexCard(card) ? translateNoticeLines(card.userMessage) : card.userMessage;
+  const { text } = parseUploadedFiles(card.userMessage);
+  if (text === "" && card.attachments.length > 0) return t("(仅附件)", "(attachments only)");
+  return isCodexCard(card) ? translateNoticeLines(text) : text;
 };
 
 const AttachmentChips = memo(({ nodeId, attachments }: { readonly nodeId: string } & Pick<Card, "attachments">) => (

@@ -1,7 +1,9 @@
 import { useMemo } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import type { NodeAgent } from "#engine/remote/devices/device-records.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { Card } from "#ui/store/app-state.ts";
+import { permissionLooks } from "../agent-permissions.ts";
 import { isClaudeCodeCard, isCodexCard, isManualCard } from "../card-kinds.ts";
 import { cardModelLabel } from "../card-labels.ts";
 import type { TurnNodeData } from "../turn-node-data.ts";
@@ -17,11 +19,11 @@ interface CardHeaderProps {
 
 /** Who answered and what came of it, in small print, and the card's actions. */
 export const CardHeader = ({ card, marks, streaming }: CardHeaderProps) => {
-  const { language, t } = useLanguage();
-  const { model, providerId } = card;
+  const { language } = useLanguage();
+  const { model, providerId, agent } = card;
   const modelLabel = useMemo(
-    () => cardModelLabel({ model, providerId }, language) || "model",
-    [model, providerId, language],
+    () => cardModelLabel({ model, providerId, agent }, language) || "model",
+    [model, providerId, agent, language],
   );
 
   return (
@@ -33,23 +35,14 @@ export const CardHeader = ({ card, marks, streaming }: CardHeaderProps) => {
           </span>
         )}
         {isClaudeCodeCard(card) && <span className="chip">Claude Code</span>}
-        {isCodexCard(card) && (
-          <span
-            className="chip"
-            title={t(
-              "此设备没有保存该 Codex Agent 方框的权限记录",
-              "This device does not have the permission record for this Codex Agent card",
-            )}
-          >
-            Codex
-          </span>
-        )}
+        {isCodexCard(card) && <CodexChip permissionMode={agent?.permissionMode} />}
         <TurnStatusBadge turn={card} visualStreaming={streaming} />
         {card.sources.length > 0 && <SourceCount sources={card.sources} />}
       </div>
       <CardActions
         nodeId={card.id}
         status={card.status}
+        delivery={card.delivery?.state}
         manual={isManualCard(card)}
         parentId={marks.hasParent ? card.parentId : null}
         flagged={marks.isFlagged}
@@ -58,6 +51,21 @@ export const CardHeader = ({ card, marks, streaming }: CardHeaderProps) => {
     </header>
   );
 };
+
+const CodexChip = ({ permissionMode }: Pick<NodeAgent, "permissionMode">) => {
+  const { t } = useLanguage();
+  const look = permissionMode && permissionLooks[permissionMode];
+  return (
+    <span className="chip" data-tone={look?.tone ?? "neutral"} title={t(...(look?.title ?? unknownPermission))}>
+      Codex
+    </span>
+  );
+};
+
+const unknownPermission = [
+  "此设备没有保存该 Codex Agent 方框的权限记录",
+  "This device does not have the permission record for this Codex Agent card",
+] as const;
 
 const SourceCount = ({ sources }: Pick<Card, "sources">) => {
   const { t } = useLanguage();

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { updateManualNodeContent } from "#ui/store/editing/manual-content.ts";
-import { keptFromCanvas } from "../canvas-events.ts";
+import { keptFromCanvas } from "../../canvas-events.ts";
 
 interface ManualEditorProps {
   readonly nodeId: string;

@@ -4,7 +4,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { CardAttachment } from "#engine/store/records/attachment-record.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ImageViewer } from "../../answer/files/image-viewer.tsx";
-import { keptFromCanvas } from "../canvas-events.ts";
+import { keptFromCanvas } from "../../canvas-events.ts";
 import { CardZoomContext } from "../card-zoom-context.ts";
 import { useAttachmentImage } from "./use-attachment-image.ts";
 import "./attachment-view.css";

@@ -1,7 +1,7 @@
 import { memo } from "react";
 import { useCard } from "#ui/store/app-store.ts";
 import { AnswerMarkdown } from "../../answer/answer-markdown.tsx";
-import { isCompactionNotice } from "../../card/card-kinds.ts";
+import { fileCardId, isCompactionNotice } from "../../card/card-kinds.ts";
 import type { CardFacts } from "../card-selectors.ts";
 import { useShownText } from "./use-shown-text.ts";
 
@@ -12,6 +12,7 @@ export const DetailAnswer = memo(({ card }: { readonly card: CardFacts }) => {
   return (
     <AnswerMarkdown
       text={text}
+      nodeId={fileCardId(card)}
       growing={card.status === "streaming"}
       subdued={isCompactionNotice({ ...card, assistantMessage })}
     />

@@ -22,7 +22,9 @@ export const ReasoningPanel = ({ card, memory }: ReasoningPanelProps) => {
     const whole = nodes.get(card.id);
     return whole !== undefined && hasReasoning(whole);
   });
-  return (thinks || isClaudeCodeCard(card)) && <Reasoning card={card} memory={memory} />;
+  // Until the message has arrived there is nobody to think.
+  const hasArrived = !card.delivery || card.delivery.state === "sent";
+  return hasArrived && (thinks || isClaudeCodeCard(card)) && <Reasoning card={card} memory={memory} />;
 };
 
 const Reasoning = ({ card, memory }: ReasoningPanelProps) => {
