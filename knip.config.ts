@@ -14,14 +14,14 @@ export default {
   // The emulated phone reads the bridge's scripts out of these packages.
   ignoreDependencies: ["@capacitor/android", "@capacitor/ios"],
   ignoreBinaries: ["apt-get", "Xvfb", "WebKitWebDriver"],
-  // Built before what will use them. Each goes from this list with its first user.
   ignoreIssues: {
-    "engine/{remote,dictation,context}/**": ["files", "exports", "types"],
-    "ui/{composer/agent,shared/panel}/**": ["files", "exports", "types"],
-    "engine/shared/build-settings.ts": ["exports", "duplicates"],
+    // Built before what will use them. Each goes from this list with its first user.
+    "{engine/{remote,dictation,context},emulators/computer}/**": ["files", "exports", "types"],
+    "ui/{agent,shared/panel}/**": ["files", "exports", "types"],
     "engine/language/translate-agent-message.ts": ["exports"],
     "engine/theme/theme.ts": ["exports"],
-    "ui/shared/dismiss/dismiss-stack.ts": ["exports"],
     "ui/store/account/provider-actions.ts": ["exports"],
+    // Two addresses that are the same today.
+    "engine/shared/build-settings.ts": ["exports", "duplicates"],
   },
 } satisfies KnipConfig;
