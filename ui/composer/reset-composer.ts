@@ -2,6 +2,7 @@ import { resetLiveInputStore } from "./agent/live-input/live-input-store.ts";
 import { resetChatStore } from "./chat/chat-store.ts";
 import { resetCodexStore } from "./codex/codex-store.ts";
 import { resetDraftStore } from "./draft/draft-store.ts";
+import { resetReferenceStore } from "./references/reference-store.ts";
 
 /** Leaves nothing of one account for the next. Every mode with choices of its own has its line here. */
 export const resetComposer = (): void => {
@@ -9,4 +10,5 @@ export const resetComposer = (): void => {
   resetChatStore();
   resetCodexStore();
   resetLiveInputStore();
+  resetReferenceStore();
 };

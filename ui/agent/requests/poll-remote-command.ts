@@ -27,7 +27,7 @@ export interface RequestTexts {
   readonly failed: string;
 }
 
-const usualTexts: RequestTexts = {
+export const usualTexts: RequestTexts = {
   timedOut: "读取超时，请确认执行电脑在线后重试 / Timed out; check that the execution computer is online and retry",
   unlisted: "资源请求已失效，请重试 / Resource request expired; retry",
   failed: "资源查询失败，请重试 / Resource query failed; retry",

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, useEffect } from "react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { codexReferenceKinds } from "#engine/remote/commands/envelope.ts";
 import { isComposing } from "#ui/shared/dismiss/dismiss-stack.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { AgentModeToggles } from "../agent/agent-mode-toggles.tsx";
@@ -11,11 +12,13 @@ import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
 import { isSelectedStreaming } from "../draft/canvas-facts.ts";
 import { stopCurrentTurn } from "../draft/submit-draft.ts";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
+import { useReferencePicker } from "../references/use-reference-picker.tsx";
 import { changeToggles, forgetChoicesWithoutCanvas, pickSettings, useCodexOptions } from "./codex-choices.ts";
 import { CodexContextLine } from "./codex-context-line.tsx";
 import { codexLiveInput, describeWaiting, stopLabelOf } from "./codex-live-input.ts";
 import { codexMode } from "./codex-mode.ts";
 import { CodexNotes } from "./codex-notes.tsx";
+import { loadCodexReferences } from "./codex-references.ts";
 import { SessionSelects } from "./session-selects.tsx";
 import { SessionStatus } from "./session-status.tsx";
 
@@ -32,6 +35,13 @@ export const CodexComposer = (place: ComposerPlace) => {
   const { t } = useLanguage();
   const waiting = useAgentTarget(({ target }) => target?.waiting);
   const queueAction = useQueueAction(codexLiveInput);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const references = useReferencePicker({
+    engine: "codex",
+    kinds: codexReferenceKinds,
+    loadCatalog: loadCodexReferences,
+    field,
+  });
   return (
     <ComposerFrame
       {...place}
@@ -43,17 +53,25 @@ export const CodexComposer = (place: ComposerPlace) => {
           <SessionStatus />
         </>
       )}
-      tools={<CodexToggles />}
+      tools={
+        <>
+          <CodexToggles />
+          {references.toolbar}
+        </>
+      }
       selects={<CodexSelects />}
       field={{
         placeholder: t("描述要 Codex Agent 完成的任务…", "Describe the task for Codex Agent…"),
-        onKeyDown: stopOnEscape,
+        ...references.fieldAttributes,
+        ref: field,
+        onKeyDown: (event) => references.onKeyDown(event) || stopOnEscape(event),
       }}
       sendAction={queueAction}
       stopLabel={stopLabelOf(waiting ?? [])}
     >
       <CodexNotes />
       <LiveInputQueue engine={codexLiveInput} describe={describeWaiting} />
+      {references.panel}
       <LiveInputControls engine={codexLiveInput} />
     </ComposerFrame>
   );

@@ -2,10 +2,11 @@ import { pickText } from "#engine/language/language-store.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
 import type { LiveInputEngine } from "../agent/live-input/live-input.ts";
 import type { QueuePlace } from "../agent/live-input/live-input-queue.tsx";
+import { referencesIn } from "../references/reference-store.ts";
 
 export const codexLiveInput: LiveInputEngine = {
   send: ({ nodeId, text, mode, id, attachments }) =>
-    api.codex.liveInput(nodeId, text, mode, undefined, id, attachments),
+    api.codex.liveInput(nodeId, text, mode, referencesIn(text), id, attachments),
   append: (nodeId, inputId) => api.codex.appendInput(nodeId, inputId),
   remove: (nodeId, inputId) => api.codex.removeInput(nodeId, inputId),
   imagesOnly: () => pickText("执行中追加仅支持文字、路径和图片。", "Live input supports text, paths and images."),

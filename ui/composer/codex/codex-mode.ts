@@ -7,6 +7,7 @@ import { agentTargetStore } from "../agent/target/agent-target.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
 import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
 import { submitDraft } from "../draft/submit-draft.ts";
+import { carryReferencesTo, referencesIn } from "../references/reference-store.ts";
 import { type CodexReader, canCodexRead, codexAttachmentRules } from "./codex-attachments.ts";
 import { carryChoicesTo, codexOptions, keepChoices } from "./codex-choices.ts";
 import { goalOf } from "./codex-settings.ts";
@@ -55,10 +56,14 @@ const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
     execution: {
       type: "codex",
       remoteSettings: options.settings,
+      mentions: referencesIn(text),
       fast: toggles.fast && options.fastOffered,
       goal: toggles.goal ? goalOf(text) : undefined,
       remoteTarget: newSession && device ? { deviceId: device.id, epoch: device.epoch, directory } : undefined,
     },
-    onCanvasCreated: (canvasId) => carryChoicesTo(canvasId, options.settings),
+    onCanvasCreated: (canvasId) => {
+      carryChoicesTo(canvasId, options.settings);
+      carryReferencesTo(canvasId, text);
+    },
   };
 };
