@@ -15,10 +15,14 @@ interface MentionQuery {
 
 /** Null while the caret stands anywhere but at the end of such a word. */
 export const findMentionQuery = (text: string, caret: number): MentionQuery | null => {
-  if (/^\S/.test(text.slice(caret))) return null;
-  const [, query] = /(?:^|\s)@([^\s@[\]]*)$/.exec(text.slice(0, caret)) ?? [];
-  return query === undefined ? null : { start: caret - query.length - 1, end: caret, query };
+  const start = text.lastIndexOf("@", caret - 1);
+  const query = text.slice(start + 1, caret);
+  const standsAlone = isBlank(text.charAt(start - 1)) && isBlank(text.charAt(caret));
+  return start >= 0 && start < caret && standsAlone && !/[\s[\]]/.test(query) ? { start, end: caret, query } : null;
 };
+
+/** Also for the end of a text. */
+const isBlank = (character: string): boolean => character.trim() === "";
 
 type Named = Pick<CodexReference, "name">;
 
