@@ -75,6 +75,9 @@ const PanelInPlace = ({ className, locked, onClose, ...attributes }: PanelInPlac
   const panel = useRef<HTMLDialogElement>(null);
   useDismiss(true, () => locked || onClose());
   // It opens at the end of what is on screen, or below.
-  useLayoutEffect(() => panel.current?.scrollIntoView(), []);
+  useLayoutEffect(() => {
+    // Newer browsers return a promise, which must not become the effect's clean-up.
+    panel.current?.scrollIntoView();
+  }, []);
   return <dialog ref={panel} open className={`panel in-place ${className}`.trim()} {...attributes} />;
 };
