@@ -21,7 +21,10 @@ const loaders: Partial<Record<ExecutionMode, () => Promise<ModeCode>>> = {
     return { View: CodexComposer, Follower: CodexFollower };
   }),
   "claude-code": memoizeSuccess(async () => {
-    const { ClaudeComposer, ClaudeFollower } = await import("./claude/claude-composer.tsx");
+    const [{ ClaudeComposer }, { ClaudeFollower }] = await Promise.all([
+      import("./claude/claude-composer.tsx"),
+      import("./claude/claude-follower.tsx"),
+    ]);
     return { View: ClaudeComposer, Follower: ClaudeFollower };
   }),
 };

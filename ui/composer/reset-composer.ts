@@ -1,5 +1,6 @@
 import { resetLiveInputStore } from "./agent/live-input/live-input-store.ts";
 import { resetChatStore } from "./chat/chat-store.ts";
+import { resetClaudeStore } from "./claude/claude-store.ts";
 import { resetCodexStore } from "./codex/codex-store.ts";
 import { resetDraftStore } from "./draft/draft-store.ts";
 import { resetReferenceStore } from "./references/reference-store.ts";
@@ -9,6 +10,7 @@ export const resetComposer = (): void => {
   resetDraftStore();
   resetChatStore();
   resetCodexStore();
+  resetClaudeStore();
   resetLiveInputStore();
   resetReferenceStore();
 };

@@ -66,13 +66,19 @@ export const carryChoicesTo = (canvasId: string, settings: ClaudeSessionSettings
   claudeStore.setState(({ next }) => (next?.message === message ? { next: { place, message } } : {}));
 };
 
-/** What was sent becomes usual. A goal or a command is for one message; one that was set again meanwhile is for the next. */
+/** After a message has left from here, its settings are the usual ones. */
 export const keepChoices = (canvasId: string, sentWith: NextMessage): void => {
-  // Not what a computer has told of its session: nobody has chosen that here.
+  // Not those that a computer has told of its session: nobody has chosen them here.
   const settings = readClaudeCanvasSettings(canvasId);
-  if (settings) saveClaudeSettings(canvasId, settings);
-  claudeStore.setState(({ next }) => ({
-    ...(settings && { settings: { canvasId, settings } }),
-    ...(next?.message === sentWith && { next: { ...next, message: { ...sentWith, goal: false, command: null } } }),
-  }));
+  if (settings) {
+    saveClaudeSettings(canvasId, settings);
+    claudeStore.setState({ settings: { canvasId, settings } });
+  }
+  endNextMessage(sentWith);
 };
+
+/** A goal or a command is for one message. One that was chosen again in the meantime is for the next. */
+export const endNextMessage = (sentWith: NextMessage): void =>
+  claudeStore.setState(({ next }) =>
+    next?.message === sentWith ? { next: { ...next, message: { ...sentWith, goal: false, command: null } } } : {},
+  );

@@ -1,33 +1,86 @@
+import { type ClipboardEvent, type DragEvent, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { claudeReferenceKinds } from "#engine/remote/commands/envelope.ts";
+import { LiveInputControls, useQueueAction } from "../agent/live-input/live-input-controls.tsx";
+import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";
+import { SessionStatus } from "../agent/session-status.tsx";
+import { stopOnEscape } from "../agent/stop-on-escape.ts";
+import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
-import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
+import { useReferencePicker } from "../references/use-reference-picker.tsx";
+import { addFiles, outdatedApp } from "./claude-attachments.ts";
 import { useNextMessage } from "./claude-choices.ts";
 import { ClaudeContextLine } from "./claude-context-line.tsx";
+import { claudeLiveInput, describeWaiting, isNoCommand, stopLabelOf } from "./claude-live-input.ts";
 import { claudeMode } from "./claude-mode.ts";
+import { ClaudeNotes } from "./claude-notes.tsx";
+import { loadClaudeReferences } from "./claude-requests.ts";
 import { ClaudeSelects } from "./claude-selects.tsx";
 import { ClaudeToggles } from "./claude-toggles.tsx";
-
-/** What goes on as long as the canvas is Claude Code's, whether or not its composer is in sight. */
-export const ClaudeFollower = () => {
-  const { session } = useNextMessage();
-  return <FollowAgentTarget engine="claude-code" directory={session?.directory} />;
-};
+import { PausedQueue } from "./paused-queue.tsx";
+import { ResumedSession } from "./resumed-session.tsx";
 
 export const ClaudeComposer = (place: ComposerPlace) => {
   const { t } = useLanguage();
+  const { session } = useNextMessage();
+  const stopLabel = useAgentTarget(({ target }) => stopLabelOf(target?.waiting ?? []));
+  const takesFiles = useAgentTarget(({ target }) => target?.device?.snapshot.claudeCode?.tools === true);
+  const queueAction = useQueueAction(claudeLiveInput);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const references = useReferencePicker({
+    engine: "claude-code",
+    kinds: claudeReferenceKinds,
+    loadCatalog: loadClaudeReferences,
+    field,
+  });
   return (
     <ComposerFrame
       {...place}
       mode={claudeMode}
       context={<ClaudeContextLine />}
       target={(collapseButton) => (
-        <AgentTargetRows engine="claude-code" modeChoice={place.modeChoice} trailingControls={collapseButton} />
+        <>
+          <AgentTargetRows
+            engine="claude-code"
+            modeChoice={place.modeChoice}
+            trailingControls={collapseButton}
+            resumedSession={session && <ResumedSession session={session} />}
+          />
+          <SessionStatus />
+        </>
       )}
-      tools={<ClaudeToggles />}
+      tools={
+        <>
+          <ClaudeToggles />
+          {references.toolbar}
+        </>
+      }
+      attachmentRefusal={takesFiles ? undefined : outdatedApp()}
       selects={<ClaudeSelects />}
-      field={{ placeholder: t("描述要 Claude Code 完成的任务…", "Describe the task for Claude Code…") }}
-      stopLabel={t("停止", "Stop")}
-    />
+      field={{
+        placeholder: t("描述要 Claude Code 完成的任务…", "Describe the task for Claude Code…"),
+        ...references.fieldAttributes,
+        ref: field,
+        onKeyDown: (event) => references.onKeyDown(event) || stopOnEscape(event),
+        onPaste: (event: ClipboardEvent) => takeFiles(event, event.clipboardData),
+        onDrop: (event: DragEvent) => takeFiles(event, event.dataTransfer),
+      }}
+      sendAction={queueAction}
+      stopLabel={stopLabel}
+    >
+      <ClaudeNotes />
+      <PausedQueue />
+      <LiveInputQueue engine={claudeLiveInput} describe={describeWaiting} canJoin={isNoCommand} />
+      {references.panel}
+      <LiveInputControls engine={claudeLiveInput} />
+    </ComposerFrame>
   );
+};
+
+/** Text goes into the field as ever. */
+const takeFiles = (event: ClipboardEvent | DragEvent, { files }: DataTransfer): void => {
+  if (files.length === 0) return;
+  event.preventDefault();
+  void addFiles([...files]);
 };

@@ -1,13 +1,16 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
+import { FailedDeliveryLine } from "../agent/failed-delivery-line.tsx";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
-import { isSelectedStreaming, selectCanvasFacts } from "../draft/canvas-facts.ts";
+import { isSelectedStreaming, selectCanvasFacts, selectedCard } from "../draft/canvas-facts.ts";
 import { ContextLine, FirstMessageLine } from "../parts/context-line.tsx";
 
 export const ClaudeContextLine = () => {
   const { t } = useLanguage();
   const hasCards = useAppStore((state) => selectCanvasFacts(state).hasCards);
   const isStreaming = useAppStore(isSelectedStreaming);
+  const hasFailed = useAppStore((state) => selectedCard(state)?.delivery?.state === "failed");
+  if (hasFailed) return <FailedDeliveryLine />;
   if (isStreaming) return <RunningLine />;
   if (hasCards) return <ContextLine>{t("从选中的方框继续", "Continue from the selected card")}</ContextLine>;
   return (

@@ -1,31 +1,26 @@
-import { maxRemoteTextLength } from "#engine/remote/commands/envelope.ts";
+import { type ClaudeReference, type CodexReference, claudeReferenceKinds } from "#engine/remote/commands/envelope.ts";
 import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
 import { parseSlashCommand } from "#ui/agent/slash/slash-parse.ts";
-import { appStore } from "#ui/store/app-store.ts";
-import { isLiveInputBlocked } from "#ui/store/sending/send-message.ts";
 import type { MessageToSend } from "#ui/store/sending/send-types.ts";
+import { goalOf } from "../agent/goal.ts";
+import { lengthRefusal } from "../agent/length-refusal.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
-import { goalOf } from "../codex/codex-settings.ts";
-import { selectedCard } from "../draft/canvas-facts.ts";
+import { takesMessages } from "../agent/target/takes-messages.ts";
 import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
 import { submitDraft } from "../draft/submit-draft.ts";
+import { carryReferencesTo, referencesIn } from "../references/reference-store.ts";
 import { areTaken, claudeAttachmentRules } from "./claude-attachments.ts";
 import { carryChoicesTo, keepChoices, nextMessage, wantedSettings } from "./claude-choices.ts";
 import { claudeOptionsOf, settingsForComputer } from "./claude-options.ts";
-import type { NextMessage } from "./claude-store.ts";
+import { contentOf } from "./message-content.ts";
 
 /** Messages to Claude Code on one of the user's computers. */
 export const claudeMode: ComposerMode = {
   name: "claude-code",
   canSend: ({ text, attachments }) => {
-    const state = appStore.getState();
-    const { target } = agentTargetStore.getState();
-    const delivery = selectedCard(state)?.delivery;
-    if (!target?.ready || (delivery && delivery.state !== "sent") || isLiveInputBlocked(state)) return false;
     const message = nextMessage();
-    if (target.newSession && !target.directory.trim()) return false;
-    if (contentOf(text, message).length > maxRemoteTextLength || (message.goal && !goalOf(text))) return false;
-    return areTaken(attachments, target.device?.snapshot);
+    if (!takesMessages() || lengthRefusal(contentOf(text, message)) || (message.goal && !goalOf(text))) return false;
+    return areTaken(attachments, agentTargetStore.getState().target?.device?.snapshot);
   },
   submit: async () => {
     const message = nextMessage();
@@ -35,10 +30,6 @@ export const claudeMode: ComposerMode = {
   },
   attachmentRules: claudeAttachmentRules,
 };
-
-/** The text with the command that was chosen for it, unless it was typed in front already. */
-export const contentOf = (text: string, { command }: Pick<NextMessage, "command">): string =>
-  command === null || parseSlashCommand(text)?.name === command ? text : `/${command} ${text.trim()}`;
 
 const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
   const { target } = agentTargetStore.getState();
@@ -57,10 +48,20 @@ const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
     execution: {
       type: "claude-code",
       ...settingsForComputer(settings, claude),
+      mentions: referencesIn(text).flatMap(claudeReference),
       goal: message.goal && parseSlashCommand(content) === null,
       resumeSessionId: newSession ? message.session?.id : undefined,
       remoteTarget: newSession && device ? { deviceId: device.id, epoch: device.epoch, directory } : undefined,
     },
-    onCanvasCreated: (canvasId) => carryChoicesTo(canvasId, wanted, message),
+    onCanvasCreated: (canvasId) => {
+      carryChoicesTo(canvasId, wanted, message);
+      carryReferencesTo(canvasId, text);
+    },
   };
+};
+
+/** The draft may have been begun for Codex, which knows more kinds. */
+const claudeReference = ({ kind, name, path }: CodexReference): readonly ClaudeReference[] => {
+  const known = claudeReferenceKinds.find((other) => other === kind);
+  return known ? [{ kind: known, name, path }] : [];
 };

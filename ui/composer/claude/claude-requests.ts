@@ -1,8 +1,10 @@
 import type { ClaudeBrowseRequest } from "#engine/remote/commands/claude-commands.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { pollRemoteCommand, type RequestOptions } from "#ui/agent/requests/poll-remote-command.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
+import { type ReferenceCatalog, readReferenceCatalog } from "../references/reference-items.ts";
 import { nextMessage } from "./claude-choices.ts";
 
 /**
@@ -40,14 +42,17 @@ export const requestClaudeBrowse = async (request: ClaudeBrowseRequest, signal?:
   return await browse(withTools(device), { ...request, ...place }, { signal });
 };
 
-/** What a message can refer to, by the computer that will read it. */
-export const loadClaudeReferences = async (query: string, signal?: AbortSignal): Promise<unknown> => {
+/** What a message can refer to, as the computer finds it that will read it. */
+export const loadClaudeReferences = async (query: string, signal?: AbortSignal): Promise<ReferenceCatalog> => {
   const scope = agentTargetStore.getState().target?.scope;
   const place = {
     canvasId: scope?.existingSession ? openCanvasId() : undefined,
     directory: scope?.directory ?? undefined,
   };
-  return await browse(withTools(scope?.device), { kind: "mentions", query, ...place }, { signal });
+  const answer = await browse(withTools(scope?.device), { kind: "mentions", query, ...place }, { signal });
+  const catalog = readReferenceCatalog(plainObjectFrom(answer)?.catalog);
+  if (catalog) return catalog;
+  throw new Error("执行电脑未返回资源列表。 / The computer did not return a resource list.");
 };
 
 const withTools = (device: RemoteDevice | null | undefined): RemoteDevice => {

@@ -1,16 +1,15 @@
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { codexReferenceKinds } from "#engine/remote/commands/envelope.ts";
-import { isComposing } from "#ui/shared/dismiss/dismiss-stack.ts";
-import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
 import { AgentModeToggles } from "../agent/agent-mode-toggles.tsx";
 import { LiveInputControls, useQueueAction } from "../agent/live-input/live-input-controls.tsx";
 import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";
+import { SessionStatus } from "../agent/session-status.tsx";
+import { stopOnEscape } from "../agent/stop-on-escape.ts";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
 import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
-import { isSelectedStreaming } from "../draft/canvas-facts.ts";
-import { stopCurrentTurn } from "../draft/submit-draft.ts";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
 import { useReferencePicker } from "../references/use-reference-picker.tsx";
 import { changeToggles, forgetChoicesWithoutCanvas, pickSettings, useCodexOptions } from "./codex-choices.ts";
@@ -20,7 +19,6 @@ import { codexMode } from "./codex-mode.ts";
 import { CodexNotes } from "./codex-notes.tsx";
 import { loadCodexReferences } from "./codex-references.ts";
 import { SessionSelects } from "./session-selects.tsx";
-import { SessionStatus } from "./session-status.tsx";
 
 /** What goes on as long as the canvas is Codex's, whether or not its composer is in sight. */
 export const CodexFollower = () => {
@@ -75,13 +73,6 @@ export const CodexComposer = (place: ComposerPlace) => {
       <LiveInputControls engine={codexLiveInput} />
     </ComposerFrame>
   );
-};
-
-const stopOnEscape = (event: KeyboardEvent): void => {
-  if (event.key !== "Escape" || isComposing(event.nativeEvent) || !isSelectedStreaming(appStore.getState())) return;
-  event.preventDefault();
-  event.stopPropagation();
-  stopCurrentTurn();
 };
 
 const CodexToggles = () => {

@@ -1,27 +1,22 @@
-import { maxRemoteTextLength } from "#engine/remote/commands/envelope.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { isLiveInputBlocked } from "#ui/store/sending/send-message.ts";
 import type { MessageToSend } from "#ui/store/sending/send-types.ts";
+import { goalOf } from "../agent/goal.ts";
+import { lengthRefusal } from "../agent/length-refusal.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
+import { takesMessages } from "../agent/target/takes-messages.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
 import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
 import { submitDraft } from "../draft/submit-draft.ts";
 import { carryReferencesTo, referencesIn } from "../references/reference-store.ts";
 import { type CodexReader, canCodexRead, codexAttachmentRules } from "./codex-attachments.ts";
 import { carryChoicesTo, codexOptions, keepChoices } from "./codex-choices.ts";
-import { goalOf } from "./codex-settings.ts";
 
 /** Messages to Codex on one of the user's computers. */
 export const codexMode: ComposerMode = {
   name: "codex",
   canSend: (draft) => {
-    const state = appStore.getState();
-    const { target } = agentTargetStore.getState();
-    const delivery = selectedCard(state)?.delivery;
-    if (!target?.ready || (delivery && delivery.state !== "sent") || isLiveInputBlocked(state)) return false;
-    if (target.newSession && !target.directory.trim()) return false;
-    if (draft.text.trim().length > maxRemoteTextLength) return false;
+    if (!takesMessages() || lengthRefusal(draft.text.trim())) return false;
     if (codexOptions()?.toggles.goal && !goalOf(draft.text)) return false;
     return canCodexRead(draft.attachments, codexReader());
   },

@@ -1,11 +1,5 @@
 import { findFastOption } from "#engine/remote/commands/agent-models.ts";
-import {
-  type CodexGoal,
-  type PermissionMode,
-  permissionModes,
-  type RemoteSettings,
-} from "#engine/remote/commands/envelope.ts";
-import { validateGoal } from "#engine/remote/commands/validate-requests.ts";
+import { type PermissionMode, permissionModes, type RemoteSettings } from "#engine/remote/commands/envelope.ts";
 import type { CodexModel } from "#engine/remote/devices/device-records.ts";
 import type { Card } from "#ui/store/app-state.ts";
 import type { AgentTarget } from "../agent/target/agent-target.ts";
@@ -82,12 +76,3 @@ export const parseCodexDefaults = (stored: Readonly<Record<string, unknown>>): C
   permissionMode: permissionModes.find((mode) => mode === stored.permissionMode),
   fast: stored.fast === true,
 });
-
-/** The text as a goal; null when it cannot be one. */
-export const goalOf = (text: string): CodexGoal | null => {
-  try {
-    return validateGoal({ objective: text });
-  } catch {
-    return null;
-  }
-};

@@ -31,6 +31,8 @@ interface ComposerFrameProps extends ComposerPlace {
   readonly target?: (collapseButton: ReactNode) => ReactNode;
   /** Buttons before the paper clip. */
   readonly tools: ReactNode;
+  /** Why the paper clip cannot be used now. */
+  readonly attachmentRefusal?: string | undefined;
   /** What stands right above the field: notes, waiting messages, open lists. */
   readonly children?: ReactNode;
   /** A placeholder, keys that are taken before the field gets them, a paste of its own. */
@@ -54,7 +56,7 @@ export const ComposerFrame = (props: ComposerFrameProps) => {
       <div className="composer-primary-actions">
         <div className="composer-leading-actions">
           {props.tools}
-          <AttachmentMenu rules={mode.attachmentRules} />
+          <AttachmentMenu rules={mode.attachmentRules} refusal={props.attachmentRefusal} />
         </div>
         {!target && collapseButton}
       </div>

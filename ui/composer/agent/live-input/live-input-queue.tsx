@@ -11,6 +11,8 @@ interface LiveInputQueueProps {
   readonly engine: LiveInputEngine;
   /** A few words on how far a message has come. */
   readonly describe: (item: PendingInput, place: QueuePlace) => string;
+  /** Whether a message can join the turn as far as its text goes. */
+  readonly canJoin?: (item: PendingInput) => boolean;
 }
 
 export interface QueuePlace {
@@ -21,7 +23,7 @@ export interface QueuePlace {
 }
 
 /** What was said to the selected card's turn and has not run yet. */
-export const LiveInputQueue = ({ engine, describe }: LiveInputQueueProps) => {
+export const LiveInputQueue = ({ engine, describe, canJoin = () => true }: LiveInputQueueProps) => {
   const nodeId = useAppStore((state) => state.selectedNodeId);
   const isStreaming = useAppStore(isSelectedStreaming);
   const isStopping = useAppStore(isSelectedStopping);
@@ -46,7 +48,7 @@ export const LiveInputQueue = ({ engine, describe }: LiveInputQueueProps) => {
       items={items}
       describe={(item) => describe(item, { isOnItsWay: !isListed(item), isStreaming })}
       busy={busy}
-      canAppend={({ status }) => canBeAppended && status === "queued"}
+      canAppend={(item) => canBeAppended && item.status === "queued" && canJoin(item)}
       canCancel={({ status }) => !isStreaming || status !== "sending"}
       onAppend={(id) => void appendQueuedInput(engine, nodeId, id)}
       onCancel={(id) => void removeQueuedInput(engine, nodeId, id)}

@@ -1,5 +1,4 @@
 import { pickText } from "#engine/language/language-store.ts";
-import { maxRemoteTextLength } from "#engine/remote/commands/envelope.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { currentDraftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
@@ -13,6 +12,7 @@ import { type Draft, hasContent } from "../../draft/composer-mode.ts";
 import { draftStore } from "../../draft/draft-store.ts";
 import { draftAt, setDraftText } from "../../draft/drafts.ts";
 import { returnDraft } from "../../draft/returned-drafts.ts";
+import { lengthRefusal } from "../length-refusal.ts";
 import { type AgentTarget, agentTargetStore } from "../target/agent-target.ts";
 import { type LiveInput, type LiveInputState, liveInputStore } from "./live-input-store.ts";
 
@@ -23,6 +23,10 @@ export interface LiveInputEngine {
   /** Lets a waiting message join the turn. Resolves with "queued" when it has to wait all the same. */
   readonly append: (nodeId: string, inputId: string) => Promise<unknown>;
   readonly remove: (nodeId: string, inputId: string) => Promise<void>;
+  /** What goes out for a text that was written, if not the text itself. */
+  readonly contentOf?: (text: string) => string;
+  /** Why a message with this content cannot join the turn. It can still wait for the end. */
+  readonly joinRefusal?: (content: string) => string | null;
   /** Said when other files than images are to go along. */
   readonly imagesOnly: () => string;
 }
@@ -44,10 +48,11 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   const draft = draftAt(key);
   if (!nodeId || !isLiveInputAllowed(state, agentTargetStore.getState().target) || !hasContent(draft)) return;
   if (isOnItsWay(nodeId, mode) || draftStore.getState().preparing > 0) return;
-  const refusal = refusalOf(draft, engine);
+  const message = { ...draft, text: engine.contentOf?.(draft.text) ?? draft.text };
+  const refusal = refusalOf(message, mode, engine);
   if (refusal) return liveInputStore.setState({ notice: { nodeId, text: refusal } });
 
-  const input = withKnownId({ ...draft, nodeId, mode, id: newId() });
+  const input = withKnownId({ ...message, nodeId, mode, id: newId() });
   setDraftText(key, "");
   for (const { id } of draft.attachments) removePendingAttachment(id);
   const answer = engine.send(input);
@@ -83,13 +88,15 @@ const untilListed = async (inputId: string, answer: Promise<void>): Promise<void
 export const isOnItsWay = (nodeId: string | null, mode: PendingInput["mode"]): boolean =>
   liveInputStore.getState().onTheirWay.some((input) => input.nodeId === nodeId && input.mode === mode);
 
-const refusalOf = ({ text, attachments }: Draft, { imagesOnly }: LiveInputEngine): string | null => {
+const refusalOf = (
+  { text, attachments }: Draft,
+  mode: PendingInput["mode"],
+  { joinRefusal, imagesOnly }: LiveInputEngine,
+): string | null => {
+  const refusal = mode === "steer" && joinRefusal?.(text);
+  if (refusal) return refusal;
   if (attachments.some(({ kind }) => kind !== "image")) return imagesOnly();
-  if (text.length <= maxRemoteTextLength) return null;
-  return pickText(
-    `消息最多 ${maxRemoteTextLength} 字符。`,
-    `Messages may contain up to ${maxRemoteTextLength} characters.`,
-  );
+  return lengthRefusal(text);
 };
 
 const isSameInput = (one: LiveInput, other: LiveInput): boolean =>

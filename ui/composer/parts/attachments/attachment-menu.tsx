@@ -21,10 +21,12 @@ const gap = 8;
 
 interface AttachmentMenuProps {
   readonly rules: AttachmentRules;
+  /** Why nothing can be attached now. */
+  readonly refusal?: string | undefined;
 }
 
 /** The paper clip, and the menu of what can be attached. */
-export const AttachmentMenu = ({ rules }: AttachmentMenuProps) => {
+export const AttachmentMenu = ({ rules, refusal }: AttachmentMenuProps) => {
   const { t } = useLanguage();
   const [openedBy, setOpenedBy] = useState<PressSource | null>(null);
   const open = openedBy !== null;
@@ -37,12 +39,12 @@ export const AttachmentMenu = ({ rules }: AttachmentMenuProps) => {
         ref={button}
         type="button"
         className={open ? "composer-tool-button is-active" : "composer-tool-button"}
-        title={t("添加文件", "Add files")}
+        title={refusal ?? t("添加文件", "Add files")}
         aria-label={t("添加附件", "Add attachment")}
         aria-haspopup="menu"
         aria-expanded={open}
         aria-controls={open ? menuId : undefined}
-        disabled={isBusy}
+        disabled={isBusy || refusal !== undefined}
         {...press}
         onMouseDown={leaveFocusAlone}
       >
@@ -60,7 +62,7 @@ export const AttachmentMenu = ({ rules }: AttachmentMenuProps) => {
 /** A finger opens the menu as it lifts. The mouse events that follow would take the focus out of it again. */
 const leaveFocusAlone = (event: MouseEvent): void => event.preventDefault();
 
-interface MenuPanelProps extends AttachmentMenuProps {
+interface MenuPanelProps extends Pick<AttachmentMenuProps, "rules"> {
   readonly button: RefObject<HTMLElement | null>;
   readonly openedBy: PressSource;
   readonly onClose: () => void;

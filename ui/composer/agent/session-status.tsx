@@ -6,11 +6,11 @@ import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import type { AppState } from "#ui/store/app-state.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { hasLeft } from "#ui/store/sending/deliver-message.ts";
-import { useLiveInputStore } from "../agent/live-input/live-input-store.ts";
-import { type AgentTarget, useAgentTarget } from "../agent/target/agent-target.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
 import { useIsSending } from "../draft/draft-store.ts";
 import { Note } from "../parts/note.tsx";
+import { useLiveInputStore } from "./live-input/live-input-store.ts";
+import { type AgentTarget, useAgentTarget } from "./target/agent-target.ts";
 
 /** Why the session of the selected card cannot go on now, or what came of the last attempt to speak to it. */
 export const SessionStatus = () => {
@@ -23,12 +23,12 @@ export const SessionStatus = () => {
   return (
     <>
       {text && <Note role="status">{text}</Note>}
-      {target?.state === "unavailable" && <ConnectButton device={target.device} />}
+      {target?.engine === "codex" && target.state === "unavailable" && <ConnectButton device={target.device} />}
     </>
   );
 };
 
-const obstacle = (state: AppState, { newSession, state: cardState, error }: AgentTarget): string | null => {
+const obstacle = (state: AppState, { engine, newSession, state: cardState, error }: AgentTarget): string | null => {
   const delivery = selectedCard(state)?.delivery;
   if (newSession) return null;
   if (error !== null) return translateError(error);
@@ -57,11 +57,13 @@ const obstacle = (state: AppState, { newSession, state: cardState, error }: Agen
     case "ambiguous":
       return pickText("此卡片对应多台在线电脑，暂时无法确定执行位置。", "Multiple online computers own this card.");
     case "unavailable":
+      if (engine === "claude-code") return claudeOutOfReach();
       return pickText(
         "远程电脑的 Codex 尚未连接，可在下方连接；如需账号登录，请在远程电脑上完成。",
         "Codex is disconnected on the remote computer. Connect below; complete any account sign-in on that remote computer.",
       );
     case "offline":
+      if (engine === "claude-code") return claudeOutOfReach();
       return pickText(
         "此会话所在电脑离线。请保持电脑 App 登录并运行。",
         "This conversation’s computer is offline. Keep its app signed in and running.",
@@ -70,6 +72,12 @@ const obstacle = (state: AppState, { newSession, state: cardState, error }: Agen
       return pickText("正在读取会话状态…", "Loading session status…");
   }
 };
+
+const claudeOutOfReach = (): string =>
+  pickText(
+    "请保持执行电脑上的 App 登录并运行，并在该电脑连接 Claude Code。",
+    "Keep the app signed in and running on the execution computer, and connect Claude Code there.",
+  );
 
 const ConnectButton = ({ device }: Pick<AgentTarget, "device">) => {
   const { t } = useLanguage();
