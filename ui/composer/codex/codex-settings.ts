@@ -60,7 +60,7 @@ const sessionSettings = ({ settings }: AgentTarget, card: Choices["card"]): Remo
   permissionMode: settings?.permissionMode ?? card?.agent?.permissionMode,
 });
 
-export const pickDefaultCodexModel = (models: readonly CodexModel[]): CodexModel | undefined =>
+const pickDefaultCodexModel = (models: readonly CodexModel[]): CodexModel | undefined =>
   models.find(({ id }) => id === "gpt-6-astra") ?? models.find(({ isDefault }) => isDefault) ?? models[0];
 
 /** A session that runs keeps its effort, even where its model does not list that. */

@@ -1,7 +1,8 @@
 import type { SendRequest } from "#engine/host/api/data/node-api.ts";
 import type { CancelledDelivery } from "#engine/remote/controller/cancel-delivery.ts";
 import type { SentMessage } from "#engine/remote/controller/delivery/delivery-records.ts";
-import type { RemoteDevice, RemoteTurn } from "#engine/remote/devices/device-records.ts";
+import type { LiveInput } from "#engine/remote/controller/live-input.ts";
+import type { DeviceSnapshot, PendingInput, RemoteDevice, RemoteTurn } from "#engine/remote/devices/device-records.ts";
 import { findCard, withCard, withNewCard } from "#engine/store/repository/card-positions.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
@@ -18,6 +19,8 @@ export class HeldComputer {
   readonly #cards = new Map<string, ComputerCard>();
   /** The card that came of each delivery; null for one that was taken back. */
   readonly #deliveries = new Map<string, string | null>();
+  /** What it tells of itself beside its work. */
+  abilities: Partial<DeviceSnapshot> = {};
 
   constructor(repository: WorkspaceRepository) {
     this.#repository = repository;
@@ -33,6 +36,12 @@ export class HeldComputer {
     return { nodeId: id };
   }
 
+  /** A card that the phone knows already. */
+  begin(card: Pick<ComputerCard, "id" | "canvasId" | "providerId" | "model" | "status">): void {
+    const texts = { userMessage: "", assistantMessage: "", reasoningMessage: "" };
+    this.#cards.set(card.id, { ...card, ...texts, parentId: null, error: null, createdAt: 1 });
+  }
+
   async cancelDelivery(deliveryId: string): Promise<CancelledDelivery> {
     const nodeId = this.#deliveries.get(deliveryId);
     if (nodeId) return { ...(await this.cancel(nodeId)), nodeId, deliveryCancelled: false };
@@ -46,6 +55,16 @@ export class HeldComputer {
     if (card.status === "streaming") this.change(nodeId, { status: "cancelled" });
     const { status } = this.#cards.get(nodeId) ?? card;
     return { status: status === "streaming" ? "done" : status };
+  }
+
+  async liveInput(nodeId: string, { clientInputId: id = "", mode, text }: LiveInput): Promise<void> {
+    const input: PendingInput = { id, mode, text, status: mode === "steer" ? "accepted" : "queued" };
+    this.change(nodeId, { pendingInputs: [...(this.#cards.get(nodeId)?.pendingInputs ?? []), input] });
+  }
+
+  async removeInput(nodeId: string, inputId: string): Promise<void> {
+    const inputs = this.#cards.get(nodeId)?.pendingInputs;
+    this.change(nodeId, { pendingInputs: inputs?.filter(({ id }) => id !== inputId) });
   }
 
   change(nodeId: string, fields: Partial<RemoteTurn>): void {
@@ -69,7 +88,7 @@ export class HeldComputer {
     const canvasIds = new Set(Array.from(this.#cards.values(), ({ canvasId }) => canvasId));
     const canvases = [...canvasIds].map((id) => ({ id, turns: this.report(id) }));
     const about = { id: "computer", name: "Computer", epoch: "1", enabled: true };
-    return { ...about, last_seen: new Date().toISOString(), snapshot: { canvases } };
+    return { ...about, last_seen: new Date().toISOString(), snapshot: { ...this.abilities, canvases } };
   }
 
   /** Brings all its cards to the phone, but for those whose parent was deleted there. */

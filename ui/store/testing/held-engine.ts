@@ -3,11 +3,13 @@ import { onTestFinished, vi } from "vitest";
 import type { TurnCallbacks } from "#engine/chat/client/model-turn.ts";
 import { openChat } from "#engine/chat/turns/testing/open-chat.ts";
 import { installTestPage } from "#engine/chat/turns/testing/test-page.ts";
+import type { CodexApi } from "#engine/host/api/agents/codex-api.ts";
 import { createCanvasApi } from "#engine/host/api/data/canvas-api.ts";
 import { createNodeApi } from "#engine/host/api/data/node-api.ts";
 import { createProviderApi } from "#engine/host/api/data/provider-api.ts";
 import { createSettingsApi } from "#engine/host/api/data/settings-api.ts";
 import type { WorkspaceServices } from "#engine/host/services/workspace-services.ts";
+import { resolveRemoteCard } from "#engine/remote/devices/resolve-card.ts";
 import type { EventHub } from "#engine/shared/event-hub.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { DeletionStager } from "#engine/store/deletion-stager.ts";
@@ -88,11 +90,21 @@ export const openHeldEngine = async (stored: Partial<WorkspaceState> = twoCanvas
     node: calls.wrap("node", createNodeApi(workspace)),
     provider: calls.wrap("provider", createProviderApi(workspace)),
     settings: calls.wrap("settings", createSettingsApi(workspace)),
-    remoteAgent: calls.wrap("remoteAgent", { devices: async () => [computer.device()] }),
+    remoteAgent: calls.wrap("remoteAgent", {
+      devices: async () => [computer.device()],
+      card: async (canvasId: string, nodeId: string) => resolveRemoteCard([computer.device()], canvasId, nodeId),
+    }),
+    codex: calls.wrap("codex", createAgentCalls(computer)),
   });
   const hub = services.events as EventHub;
   return { repository, calls, hub, events: listen(hub), turns, computer };
 };
+
+const createAgentCalls = (computer: HeldComputer) => ({
+  liveInput: (...[nodeId, text, mode, codexMentions, clientInputId, images]: Parameters<CodexApi["liveInput"]>) =>
+    computer.liveInput(nodeId, { text, mode, codexMentions, clientInputId, images }),
+  removeInput: (nodeId: string, inputId: string) => computer.removeInput(nodeId, inputId),
+});
 
 const preparePage = (): void => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "performance"] });

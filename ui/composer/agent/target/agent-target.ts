@@ -18,7 +18,7 @@ export interface AgentTarget {
   readonly online: boolean;
   /** Whether the agent could take a message now, as far as the phone knows. */
   readonly ready: boolean;
-  /** The chosen one for a new session, else that of the card. What runs on it is left out here, and changes all the time. */
+  /** The chosen one for a new session, else that of the card. Without its heartbeat and its work, which change all the time. */
   readonly device: RemoteDevice | null;
   /** On that computer; empty while it is not known, or not chosen yet. */
   readonly directory: string;

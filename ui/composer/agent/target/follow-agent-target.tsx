@@ -81,8 +81,10 @@ const settingsOf = ({ settings, pendingSettings }: RemoteCanvas): RemoteSettings
   ...Object.fromEntries(Object.entries(pendingSettings ?? {}).filter(([, value]) => value !== undefined)),
 });
 
+/** What the composer has no use for, and what would render it all the time. */
 const withoutWork = (device: RemoteDevice): RemoteDevice => ({
   ...device,
+  last_seen: "",
   snapshot: { ...device.snapshot, canvases: [], questions: undefined, deliveries: undefined },
 });
 

@@ -1,0 +1,127 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { setLanguage } from "#engine/language/language-store.ts";
+import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { sampleNode } from "#engine/store/testing/sample-records.ts";
+import { addPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { init } from "#ui/store/canvases/canvas-list.ts";
+import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
+import { applyDeliveryProgress } from "#ui/store/sending/delivery-cards.ts";
+import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
+import { Composer } from "../composer.tsx";
+import { resetComposer } from "../reset-composer.ts";
+import { SessionSelects } from "./session-selects.tsx";
+
+vi.mock(import("./session-selects.tsx"), { spy: true });
+
+// Loaded before any clock is faked.
+await import("./codex-composer.tsx");
+
+afterEach(() => {
+  cleanup();
+  resetComposer();
+});
+
+const codexModel = {
+  ...{ id: "gpt-6-astra", displayName: "Astra", defaultReasoningEffort: "medium" },
+  supportedReasoningEfforts: ["low", "medium"],
+  inputModalities: ["text", "image"],
+};
+const able = { ready: true, canStart: true, imageUpload: true, fileUpload: true, models: [codexModel] };
+
+/** Does something, and lets all that follows from it happen. */
+const after = (step: () => unknown, milliseconds = 1_000): Promise<void> =>
+  act(async () => {
+    void step();
+    await vi.advanceTimersByTimeAsync(milliseconds);
+  });
+
+/** The composer under the card "plan", with which a session of Codex began. */
+const openComposer = async () => {
+  const root = { id: "plan", canvasId: "sea", providerId: codexAgentProviderId, model: "gpt-6-astra" };
+  const engine = await openHeldEngine({ ...twoCanvases, nodes: [sampleNode(root)] });
+  engine.computer.abilities = able;
+  engine.computer.begin({ ...root, status: "done" });
+  setLanguage("en");
+  await init();
+  await openCanvas("sea");
+  selectNode("plan");
+  const host = document.body.appendChild(document.createElement("div"));
+  render(<Composer detailHost={host} detailOpen />);
+  await after(() => undefined);
+  return engine;
+};
+
+const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
+const type = (value: string) => fireEvent.change(field(), { target: { value } });
+/** The last button of this name is that beside the field. */
+const press = (name: string) => after(() => fireEvent.click(screen.getAllByRole("button", { name }).at(-1) as Element));
+const selected = () => appStore.getState().nodes.get(appStore.getState().selectedNodeId ?? "");
+const archive = { id: "archive", name: "tides.zip", kind: "file", size: 1, data: new Uint8Array(1) } as const;
+
+test("a message that fails before it has left comes back to its card, and so does what was written below it", async () => {
+  const { calls } = await openComposer();
+  calls.hold("node.send");
+  act(() => addPendingAttachments([{ ...archive, source: "memory", sha256: "", mediaType: "application/zip" }]));
+  type("Tidy up");
+  await press("Send");
+  expect([field().value, screen.queryByText("tides.zip")]).toEqual(["", null]);
+  const placeholderId = selected()?.id ?? "";
+  act(() => applyDeliveryProgress({ nodeId: placeholderId, progress: { phase: "uploading", uploadPercent: 40 } }));
+  type("Then sweep");
+  await after(() => calls.find("node.send").fail("No network"));
+  expect([selected()?.status, field().value]).toEqual(["error", "Then sweep"]);
+
+  await press("Dismiss failed send");
+  expect([selected()?.id, field().value]).toEqual(["plan", "Tidy up\nThen sweep"]);
+  screen.getByRole("button", { name: "Open attachment tides.zip" });
+});
+
+test("what cannot be said to a running turn stands before what was written since, and is the same when said again", async () => {
+  const { calls, computer } = await openComposer();
+  type("Tidy up");
+  await press("Send");
+  calls.hold("codex.liveInput");
+  const said = vi.spyOn(computer, "liveInput");
+  type("Also the attic");
+  await press("Queue next turn");
+  expect(screen.getByRole("listitem").textContent).toMatch(/^Sending queue request to computer…Also the attic/);
+  type("And the cellar");
+  await after(() => calls.find("codex.liveInput").fail("No network"));
+  expect(field().value).toBe("Also the attic\nAnd the cellar");
+  screen.getByText("No network");
+
+  type("Also the attic");
+  await press("Queue next turn");
+  await after(() => calls.find("codex.liveInput").start());
+  // The computer tells of it before its answer is here.
+  expect(screen.getByRole("listitem").textContent).toMatch(/^Received by computer, waiting for next turn/);
+  expect(screen.queryByText("No network")).toBeNull();
+  expect(said).toHaveBeenCalledTimes(1);
+  await press("Cancel");
+  expect(screen.queryByRole("listitem")).toBeNull();
+});
+
+test("neither heartbeats nor a growing answer nor typing render what they do not change", async () => {
+  const { computer } = await openComposer();
+  vi.mocked(SessionSelects).mockClear();
+  await after(() => undefined, 40_000);
+  expect(SessionSelects).not.toHaveBeenCalled();
+
+  type("Tidy up");
+  await press("Send");
+  const nodeId = selected()?.id ?? "";
+  await after(() => computer.write(nodeId, "I sweep"));
+  vi.mocked(SessionSelects).mockClear();
+  await after(() => computer.write(nodeId, " the floor."));
+  expect(selected()?.assistantMessage).toBe("I sweep the floor.");
+  expect(SessionSelects).not.toHaveBeenCalled();
+  for (const text of ["A", "Al", "Als"]) {
+    type(text);
+    // With the first letter the send button queues what is written, in place of stopping the turn.
+    if (text === "A") vi.mocked(SessionSelects).mockClear();
+  }
+  expect(SessionSelects).not.toHaveBeenCalled();
+});
