@@ -6,6 +6,7 @@ import { ChatContextLine } from "./chat-context-line.tsx";
 import { chatMode } from "./chat-mode.ts";
 import { useChatStore } from "./chat-store.ts";
 import { ModelSelects } from "./model-selects.tsx";
+import { ResponseImagesToggle } from "./response-images-toggle.tsx";
 import { WebSearchToggle } from "./web-search-toggle.tsx";
 import "./chat-composer.css";
 
@@ -24,7 +25,12 @@ export const ChatComposer = (place: ComposerPlace) => {
       {...place}
       mode={chatMode}
       context={context}
-      tools={<WebSearchToggle />}
+      tools={
+        <>
+          <WebSearchToggle />
+          <ResponseImagesToggle />
+        </>
+      }
       selects={<ModelSelects />}
     />
   );

@@ -23,7 +23,7 @@ export const chatMode: ComposerMode = {
 const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
   const options = chatOptionsOf(appStore.getState(), chatStore.getState());
   if (!options) return null;
-  const { providerId, model, webSearch, effort } = options;
+  const { providerId, model, webSearch, responseMedia, effort } = options;
   return {
     content: text.trim(),
     providerId,
@@ -31,6 +31,8 @@ const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
     attachments: attachments.filter(isReadByModels),
     webSearch,
     canvasWebSearch: webSearch,
+    responseMediaEnabled: responseMedia,
+    canvasResponseMedia: responseMedia,
     reasoningEffort: effort,
   };
 };

@@ -4,9 +4,9 @@ import { resolveEffortChoice, resolveEffortProfile } from "#engine/models/effort
 import type { ModelRef, Settings } from "#engine/store/records/settings.ts";
 import { supportsWebSearch } from "#ui/shared/models/model-cost.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
-import type { AppState, Provider } from "#ui/store/app-state.ts";
+import type { AppState, Canvas, Provider } from "#ui/store/app-state.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
-import { setCanvasWebSearch } from "#ui/store/canvases/canvas-list.ts";
+import { setCanvasResponseMedia, setCanvasWebSearch } from "#ui/store/canvases/canvas-list.ts";
 import { type ChatState, chatStore } from "./chat-store.ts";
 import { chooseModel, modelOfProvider, offeredProviders } from "./model-choice.ts";
 
@@ -14,16 +14,21 @@ import { chooseModel, modelOfProvider, offeredProviders } from "./model-choice.t
 export interface ChatOptions extends ModelRef {
   readonly effort: EffortChoice | undefined;
   readonly webSearch: boolean;
+  readonly responseMedia: boolean;
 }
 
 /** Null while there is no model to talk to. */
-export const chatOptionsOf = (state: AppState, { model: chosen, webSearch }: ChatState): ChatOptions | null => {
+export const chatOptionsOf = (
+  state: AppState,
+  { model: chosen, webSearch, responseMedia }: ChatState,
+): ChatOptions | null => {
   const provider = providerOf(state, chosen);
   if (!chosen || !provider?.models.includes(chosen.model)) return null;
   return {
     ...chosen,
     effort: effortOf(provider, chosen.model, state.settings),
     webSearch: wantsWebSearch(state, webSearch) && supportsWebSearch(provider, chosen.model),
+    responseMedia: wantsResponseMedia(state, responseMedia),
   };
 };
 
@@ -39,8 +44,14 @@ export const providerOf = ({ providers }: AppState, chosen: ModelRef | null): Pr
   providers.find(({ id }) => id === chosen?.providerId);
 
 /** Each canvas has a choice of its own. */
-export const wantsWebSearch = ({ canvases, currentCanvasId, settings }: AppState, ownChoice: boolean | null): boolean =>
-  canvases.find(({ id }) => id === currentCanvasId)?.webSearch ?? ownChoice ?? settings?.webSearchDefault ?? true;
+export const wantsWebSearch = (state: AppState, ownChoice: boolean | null): boolean =>
+  openCanvasOf(state)?.webSearch ?? ownChoice ?? state.settings?.webSearchDefault ?? true;
+
+export const wantsResponseMedia = (state: AppState, ownChoice: boolean): boolean =>
+  openCanvasOf(state)?.responseMediaEnabled ?? ownChoice;
+
+const openCanvasOf = ({ canvases, currentCanvasId }: AppState): Canvas | undefined =>
+  canvases.find(({ id }) => id === currentCanvasId);
 
 /** Keeps the chosen model in line with the account's providers and settings, until the returned function is called. */
 export const followModelSettings = (): (() => void) => {
@@ -88,4 +99,12 @@ export const toggleWebSearch = (): void => {
     setBanner(pickText("联网偏好保存失败，请重试。", "Could not save the web search preference. Please retry.")),
   );
   if (state.currentCanvasId) void setCanvasWebSearch(state.currentCanvasId, webSearch);
+};
+
+/** For the open canvas, or else for the next one. */
+export const toggleResponseMedia = (): void => {
+  const state = appStore.getState();
+  const responseMedia = !wantsResponseMedia(state, chatStore.getState().responseMedia);
+  if (state.currentCanvasId) void setCanvasResponseMedia(state.currentCanvasId, responseMedia);
+  else chatStore.setState({ responseMedia });
 };

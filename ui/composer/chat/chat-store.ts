@@ -6,9 +6,11 @@ export interface ChatState {
   readonly model: ModelRef | null;
   /** Holds while no canvas is open. */
   readonly webSearch: boolean | null;
+  /** Answers may have pictures. Holds while no canvas is open. */
+  readonly responseMedia: boolean;
 }
 
-export const chatStore = createStore<ChatState>(() => ({ model: null, webSearch: null }));
+export const chatStore = createStore<ChatState>(() => ({ model: null, webSearch: null, responseMedia: false }));
 
 export const useChatStore = <Selected>(selector: (state: ChatState) => Selected): Selected =>
   useStore(chatStore, selector);

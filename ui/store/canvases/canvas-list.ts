@@ -87,6 +87,9 @@ export const renameCanvas = async (canvasId: string, title: string): Promise<voi
 export const setCanvasWebSearch = (canvasId: string, webSearch: boolean): Promise<void> =>
   flipSwitch(canvasId, { webSearch }, api.canvas.setWebSearch(canvasId, webSearch));
 
+export const setCanvasResponseMedia = (canvasId: string, responseMediaEnabled: boolean): Promise<void> =>
+  flipSwitch(canvasId, { responseMediaEnabled }, api.canvas.setResponseMedia(canvasId, responseMediaEnabled));
+
 export const setCanvasThinking = (canvasId: string, thinkingEnabled: boolean): Promise<void> =>
   flipSwitch(canvasId, { thinkingEnabled }, api.canvas.setThinking(canvasId, thinkingEnabled));
 
