@@ -3,21 +3,25 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { ActionIconKind } from "#ui/shared/icons/action-icon-paths.ts";
 
 /** What an agent may do without asking. The colour warns of the modes that may do much. */
-export const PermissionModeSelect = (props: SelectProps) => (
-  <IconSelect
-    {...props}
-    renderIcon={(mode) => {
-      const icon = permissionModeIcons.get(mode);
-      return (
-        icon && (
-          <span className="icon-select-icon" data-tone={props.disabled ? "neutral" : (tones[icon] ?? "blue")}>
-            <ActionIcon kind={icon} />
-          </span>
-        )
-      );
-    }}
-  />
-);
+export const PermissionModeSelect = ({ className = "", ...props }: SelectProps) => {
+  const asksNothing = permissionModeIcons.get(props.value) === "warning";
+  return (
+    <IconSelect
+      {...props}
+      className={asksNothing ? `${className} is-warning` : className}
+      renderIcon={(mode) => {
+        const icon = permissionModeIcons.get(mode);
+        return (
+          icon && (
+            <span className="icon-select-icon" data-tone={props.disabled ? "neutral" : (tones[icon] ?? "blue")}>
+              <ActionIcon kind={icon} />
+            </span>
+          )
+        );
+      }}
+    />
+  );
+};
 
 const permissionModeIcons: ReadonlyMap<string, ActionIconKind> = new Map([
   ["workspace-write", "shield"],

@@ -12,18 +12,21 @@ import type { AttachmentRules, Sized } from "../draft/attachment-rules.ts";
 export const claudeAttachmentRules: AttachmentRules = {
   forAgent: true,
   filter: (waiting, offered) => {
-    const isTaken = areTaken(offered, agentTargetStore.getState().target?.device?.snapshot);
-    const refusal = isTaken ? sizeRefusal([...waiting, ...offered]) : outdatedApp();
+    const refusal = areTaken(offered, computerInUse()) ? sizeRefusal([...waiting, ...offered]) : outdatedApp();
     return refusal === null ? { accepted: offered, refusals: [] } : { accepted: [], refusals: [refusal] };
   },
 };
 
-/** Whether the computer's app is new enough for these files. */
+const computerInUse = (): DeviceSnapshot | undefined => agentTargetStore.getState().target?.device?.snapshot;
+
+/** Whether the computer's app is new enough for files. */
+export const takesFiles = (computer: DeviceSnapshot | undefined): boolean => computer?.claudeCode?.tools === true;
+
 export const areTaken = (
   files: readonly Pick<PendingAttachment, "kind">[],
-  { claudeCode, imageUpload, fileUpload }: Partial<DeviceSnapshot> = {},
+  computer: DeviceSnapshot | undefined,
 ): boolean =>
-  files.every(({ kind }) => claudeCode?.tools === true && (kind === "image" ? imageUpload : fileUpload) === true);
+  files.every(({ kind }) => takesFiles(computer) && (kind === "image" ? computer?.imageUpload : computer?.fileUpload));
 
 export const outdatedApp = (): string =>
   pickText("请更新执行电脑的 App 以发送附件。", "Update the computer app to send attachments.");
@@ -38,7 +41,7 @@ const sizeRefusal = (files: readonly Sized[]): string | null => {
 export const addFiles = (files: readonly File[]): Promise<void> =>
   addToDraft(currentDraftKey(appStore.getState()), claudeAttachmentRules, async () => {
     // Before they are read: they may be larger than the phone's memory.
-    const refusal = sizeRefusal(files);
+    const refusal = takesFiles(computerInUse()) ? sizeRefusal(files) : outdatedApp();
     if (refusal) return { files: [], errors: [refusal] };
     const offered = files.map(async (file) => ({
       name: file.name,

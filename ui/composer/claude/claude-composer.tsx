@@ -9,7 +9,7 @@ import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
 import { useReferencePicker } from "../references/use-reference-picker.tsx";
-import { addFiles, outdatedApp } from "./claude-attachments.ts";
+import { addFiles, outdatedApp, takesFiles } from "./claude-attachments.ts";
 import { useNextMessage } from "./claude-choices.ts";
 import { ClaudeContextLine } from "./claude-context-line.tsx";
 import { claudeLiveInput, describeWaiting, isNoCommand, stopLabelOf } from "./claude-live-input.ts";
@@ -25,7 +25,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
   const { t } = useLanguage();
   const { session } = useNextMessage();
   const stopLabel = useAgentTarget(({ target }) => stopLabelOf(target?.waiting ?? []));
-  const takesFiles = useAgentTarget(({ target }) => target?.device?.snapshot.claudeCode?.tools === true);
+  const canAttach = useAgentTarget(({ target }) => takesFiles(target?.device?.snapshot));
   const queueAction = useQueueAction(claudeLiveInput);
   const field = useRef<HTMLTextAreaElement>(null);
   const references = useReferencePicker({
@@ -56,15 +56,15 @@ export const ClaudeComposer = (place: ComposerPlace) => {
           {references.toolbar}
         </>
       }
-      attachmentRefusal={takesFiles ? undefined : outdatedApp()}
+      attachmentRefusal={canAttach ? undefined : outdatedApp()}
       selects={<ClaudeSelects />}
       field={{
         placeholder: t("描述要 Claude Code 完成的任务…", "Describe the task for Claude Code…"),
         ...references.fieldAttributes,
         ref: field,
         onKeyDown: (event) => references.onKeyDown(event) || stopOnEscape(event),
-        onPaste: (event: ClipboardEvent) => takeFiles(event, event.clipboardData),
-        onDrop: (event: DragEvent) => takeFiles(event, event.dataTransfer),
+        onPaste: (event: ClipboardEvent) => addTransferred(event, event.clipboardData),
+        onDrop: (event: DragEvent) => addTransferred(event, event.dataTransfer),
       }}
       sendAction={queueAction}
       stopLabel={stopLabel}
@@ -79,7 +79,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
 };
 
 /** Text goes into the field as ever. */
-const takeFiles = (event: ClipboardEvent | DragEvent, { files }: DataTransfer): void => {
+const addTransferred = (event: ClipboardEvent | DragEvent, { files }: DataTransfer): void => {
   if (files.length === 0) return;
   event.preventDefault();
   void addFiles([...files]);

@@ -13,6 +13,7 @@ import { PermissionModeSelect } from "../agent/permission-mode-select.tsx";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { changeSettings, useClaudeOptions } from "./claude-choices.ts";
 import { type ClaudeOptions, fitEffort } from "./claude-options.ts";
+import "./claude-selects.css";
 
 interface SelectProps {
   readonly options: ClaudeOptions;

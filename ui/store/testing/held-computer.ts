@@ -2,7 +2,14 @@ import type { SendRequest } from "#engine/host/api/data/node-api.ts";
 import type { CancelledDelivery } from "#engine/remote/controller/cancel-delivery.ts";
 import type { SentMessage } from "#engine/remote/controller/delivery/delivery-records.ts";
 import type { LiveInput } from "#engine/remote/controller/live-input.ts";
-import type { DeviceSnapshot, PendingInput, RemoteDevice, RemoteTurn } from "#engine/remote/devices/device-records.ts";
+import type {
+  DeviceSnapshot,
+  PendingInput,
+  RemoteCanvas,
+  RemoteDevice,
+  RemoteTurn,
+} from "#engine/remote/devices/device-records.ts";
+import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
 import { findCard, withCard, withNewCard } from "#engine/store/repository/card-positions.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
@@ -21,6 +28,8 @@ export class HeldComputer {
   readonly #deliveries = new Map<string, string | null>();
   /** What it tells of itself beside its work. */
   abilities: Partial<DeviceSnapshot> = {};
+  /** How the session of a canvas runs. */
+  readonly sessions = new Map<string, Partial<RemoteCanvas>>();
 
   constructor(repository: WorkspaceRepository) {
     this.#repository = repository;
@@ -67,6 +76,16 @@ export class HeldComputer {
     this.change(nodeId, { pendingInputs: inputs?.filter(({ id }) => id !== inputId) });
   }
 
+  /** Answers the first message that waits, in a card of its own. */
+  async resumeQueue(nodeId: string): Promise<SentMessage> {
+    const card = this.#cards.get(nodeId);
+    const [next, ...pendingInputs] = card?.pendingInputs ?? [];
+    if (!card || !next) throw new Error("Nothing waits");
+    this.change(nodeId, { pendingInputs });
+    const { canvasId, providerId, model } = card;
+    return await this.send({ canvasId, parentId: nodeId, content: next.text, providerId, model: model ?? "" });
+  }
+
   change(nodeId: string, fields: Partial<RemoteTurn>): void {
     const card = this.#cards.get(nodeId);
     if (card) this.#cards.set(nodeId, { ...card, ...fields });
@@ -85,8 +104,16 @@ export class HeldComputer {
   }
 
   device(): RemoteDevice {
-    const canvasIds = new Set(Array.from(this.#cards.values(), ({ canvasId }) => canvasId));
-    const canvases = [...canvasIds].map((id) => ({ id, turns: this.report(id) }));
+    const providers = new Map(Array.from(this.#cards.values(), ({ canvasId, providerId }) => [canvasId, providerId]));
+    const canvases = Array.from(
+      providers,
+      ([id, providerId]): RemoteCanvas => ({
+        ...this.sessions.get(id),
+        id,
+        engine: providerId === claudeCodeProviderId ? "claude-code" : "codex",
+        turns: this.report(id),
+      }),
+    );
     const about = { id: "computer", name: "Computer", epoch: "1", enabled: true };
     return { ...about, last_seen: new Date().toISOString(), snapshot: { ...this.abilities, canvases } };
   }

@@ -3,6 +3,7 @@ import { onTestFinished, vi } from "vitest";
 import type { TurnCallbacks } from "#engine/chat/client/model-turn.ts";
 import { openChat } from "#engine/chat/turns/testing/open-chat.ts";
 import { installTestPage } from "#engine/chat/turns/testing/test-page.ts";
+import type { ClaudeCodeApi } from "#engine/host/api/agents/claude-code-api.ts";
 import type { CodexApi } from "#engine/host/api/agents/codex-api.ts";
 import { createCanvasApi } from "#engine/host/api/data/canvas-api.ts";
 import { createNodeApi } from "#engine/host/api/data/node-api.ts";
@@ -94,16 +95,23 @@ export const openHeldEngine = async (stored: Partial<WorkspaceState> = twoCanvas
       devices: async () => [computer.device()],
       card: async (canvasId: string, nodeId: string) => resolveRemoteCard([computer.device()], canvasId, nodeId),
     }),
-    codex: calls.wrap("codex", createAgentCalls(computer)),
+    codex: calls.wrap("codex", createCodexCalls(computer)),
+    claudeCode: calls.wrap("claudeCode", createClaudeCalls(computer)),
   });
   const hub = services.events as EventHub;
   return { repository, calls, hub, events: listen(hub), turns, computer };
 };
 
-const createAgentCalls = (computer: HeldComputer) => ({
+const createCodexCalls = (computer: HeldComputer) => ({
   liveInput: (...[nodeId, text, mode, codexMentions, clientInputId, images]: Parameters<CodexApi["liveInput"]>) =>
     computer.liveInput(nodeId, { text, mode, codexMentions, clientInputId, images }),
   removeInput: (nodeId: string, inputId: string) => computer.removeInput(nodeId, inputId),
+});
+
+const createClaudeCalls = (computer: HeldComputer) => ({
+  liveInput: (...[nodeId, text, mode, images]: Parameters<ClaudeCodeApi["liveInput"]>) =>
+    computer.liveInput(nodeId, { text, mode, clientInputId: text, images }),
+  resumeQueue: (nodeId: string) => computer.resumeQueue(nodeId),
 });
 
 const preparePage = (): void => {

@@ -1,0 +1,174 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { AgentSendRequest } from "#engine/host/api/data/node-api.ts";
+import { setLanguage } from "#engine/language/language-store.ts";
+import type { ClaudeCodeState } from "#engine/remote/devices/device-records.ts";
+import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
+import { sampleNode } from "#engine/store/testing/sample-records.ts";
+import { appStore, closeDialog } from "#ui/store/app-store.ts";
+import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
+import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
+import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
+import { Composer } from "../composer.tsx";
+import { resetComposer } from "../reset-composer.ts";
+
+// Loaded before any clock is faked.
+await Promise.all([
+  import("./claude-composer.tsx"),
+  import("./claude-follower.tsx"),
+  import("../codex/codex-composer.tsx"),
+]);
+
+afterEach(() => {
+  cleanup();
+  resetComposer();
+});
+
+const newestApp: ClaudeCodeState = {
+  ...{ available: true, tools: true, effort: true, liveInput: true, resumeQueue: true },
+  models: [
+    { id: "claude-opus-5-5", name: "Opus", supportsFastMode: true },
+    { id: "claude-sonnet-5-5", name: "Sonnet" },
+  ],
+};
+
+/** Does something, and lets all that follows from it happen. */
+const after = (step: () => unknown, milliseconds = 1_000): Promise<void> =>
+  act(async () => {
+    void step();
+    await vi.advanceTimersByTimeAsync(milliseconds);
+  });
+
+/** The composer under the card "plan", with which a session of Claude Code began. */
+const openComposer = async (claudeCode = newestApp) => {
+  const root = { id: "plan", canvasId: "sea", providerId: claudeCodeProviderId, model: "claude-sonnet-5-5" };
+  const engine = await openHeldEngine({ ...twoCanvases, nodes: [sampleNode(root)] });
+  const abilities = { canStart: true, imageUpload: true, fileUpload: true };
+  engine.computer.abilities = { ...abilities, claudeCode, recentDirectories: { "claude-code": ["/tides"] } };
+  engine.computer.begin({ ...root, status: "done" });
+  const sent = vi.spyOn(engine.computer, "send");
+  setLanguage("en");
+  await init();
+  await openCanvas("sea");
+  selectNode("plan");
+  const host = document.body.appendChild(document.createElement("div"));
+  render(<Composer detailHost={host} detailOpen />);
+  await after(() => undefined);
+  /** The last message as the engine was given it. */
+  const lastSent = () => sent.mock.lastCall?.[0] as AgentSendRequest | undefined;
+  return { ...engine, lastSent };
+};
+
+const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
+const type = (value: string) => fireEvent.change(field(), { target: { value } });
+const button = (name: string) => screen.getAllByRole<HTMLButtonElement>("button", { name }).at(-1) as HTMLButtonElement;
+const press = (name: string) => after(() => fireEvent.click(button(name)));
+const choose = async (select: string, option: string): Promise<void> => {
+  fireEvent.click(screen.getByRole("combobox", { name: select }));
+  await after(() => fireEvent.click(screen.getByRole("option", { name: option })));
+};
+const shown = (select: string) => screen.getByRole("combobox", { name: select }).textContent;
+
+const beginSession = async (): Promise<void> => {
+  await after(createCanvas);
+  await press("Agent");
+  await press("Claude Code");
+  await choose("Execution computer", "Computer");
+};
+
+test("a new session begins as it was chosen, and neither the next chat nor the next message takes after it", async () => {
+  const { lastSent } = await openComposer();
+  await beginSession();
+  const { settings } = appStore.getState();
+  type("Tidy up");
+  await choose("Claude Code model", "Opus 5.5");
+  await press("Fast");
+  await press("Batch");
+  await press("Send");
+  expect(lastSent()).toMatchObject({
+    ...{ content: "/batch Tidy up", model: "claude-opus-5-5", parentId: null },
+    execution: {
+      ...{ permissionMode: "manual", effort: "medium", fast: true, goal: false },
+      remoteTarget: { deviceId: "computer", directory: "/tides" },
+    },
+  });
+  expect(appStore.getState().settings).toBe(settings);
+  expect(button("Batch").getAttribute("aria-pressed")).toBe("false");
+
+  await beginSession();
+  expect([shown("Claude Code model"), button("Fast").getAttribute("aria-pressed")]).toEqual(["Opus 5.5", "true"]);
+});
+
+test("a message that its computer would refuse stays in the field", async () => {
+  await openComposer();
+  const canBeSent = () => !button("Send").disabled;
+  type("a".repeat(15_995));
+  expect(canBeSent()).toBe(true);
+  await press("Loop");
+  expect([canBeSent(), screen.getByRole("alert").textContent]).toEqual([
+    false,
+    "Messages may contain up to 16000 characters.",
+  ]);
+  await press("Goal");
+  expect([canBeSent(), button("Loop").getAttribute("aria-pressed")]).toEqual([false, "false"]);
+  type("😀".repeat(4_000));
+  expect(canBeSent()).toBe(true);
+
+  const files = Array.from({ length: 11 }, (_, index) => new File([], `${index}.txt`));
+  const read = vi.spyOn(File.prototype, "arrayBuffer");
+  await after(() => fireEvent.drop(field(), { dataTransfer: { files } }));
+  expect([appStore.getState().banner, read.mock.calls]).toEqual(["Up to 10 attachments, 50 MB total", []]);
+});
+
+test("nothing is allowed without asking until that was confirmed once, and then it shows at once", async () => {
+  await openComposer();
+  await choose("Claude Code mode", "Bypass permissions");
+  await after(() => closeDialog(false));
+  expect(shown("Claude Code mode")).toBe("Manual");
+  await choose("Claude Code mode", "Bypass permissions");
+  await after(() => closeDialog(true));
+  await beginSession();
+  const select = screen.getByRole("combobox", { name: "Claude Code mode" });
+  expect([select.textContent, select.classList.contains("is-warning")]).toEqual(["Bypass permissions", true]);
+});
+
+test("a session goes on as its computer runs it, and new ones do not take after that", async () => {
+  const { computer, lastSent } = await openComposer();
+  const claudeSettings = { model: "claude-opus-5-5", permissionMode: "bypassPermissions", effort: "high" };
+  computer.sessions.set("sea", { claudeSettings });
+  await after(() => undefined, 6_000);
+  type("Go on");
+  await press("Send");
+  expect(lastSent()).toMatchObject({ execution: { permissionMode: "bypassPermissions", effort: "high" } });
+  await beginSession();
+  expect(shown("Claude Code mode")).toBe("Manual");
+});
+
+test("an older app gets what it knows, and no files", async () => {
+  const { lastSent } = await openComposer({ available: true });
+  expect(button("Add attachment").disabled).toBe(true);
+  const files = [new File(["words"], "notes.txt")];
+  await after(() => fireEvent.paste(field(), { clipboardData: { files } }));
+  expect(appStore.getState().banner).toBe("Update the computer app to send attachments.");
+  type("Go on");
+  await press("Send");
+  expect(lastSent()?.execution).toMatchObject({ permissionMode: undefined, effort: undefined });
+});
+
+test("a command waits for its own turn, and after a stop for the user", async () => {
+  await openComposer();
+  type("Tidy up");
+  await press("Send");
+  type("/doctor");
+  await press("Append to current turn");
+  screen.getByText(/^Queue native commands as a separate turn/);
+  await press("Queue next turn");
+  expect(screen.getByRole("listitem").textContent).toMatch("Queued · next turn/doctor");
+  expect([field().value, button("Append").disabled]).toEqual(["", true]);
+  await press("Stop current turn and start the next queued message");
+  await press("Resume sending");
+  const { nodes, selectedNodeId } = appStore.getState();
+  expect(nodes.get(selectedNodeId ?? "")).toMatchObject({ userMessage: "/doctor", status: "streaming" });
+  expect(screen.queryByRole("listitem")).toBeNull();
+});
