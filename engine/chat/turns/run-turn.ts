@@ -39,7 +39,10 @@ export const runTurn = async (
   const { repo, memory, platform } = services;
   const wait = <Result>(work: Promise<Result>): Promise<Result> => untilAborted(work, signal);
 
-  const provider = await withLoginTimeout(services.resolveProvider(message.provider, trace), signal);
+  const login = withLoginTimeout(services.resolveProvider(message.provider, trace), signal);
+  // Worked out while the account gets ready, so that the answer comes no later for it.
+  const mediaInstructions = message.allowsMedia && mediaPromptInstructions(card.userMessage);
+  const provider = await login;
   trace.mark("provider_ready");
   trace.mark("history_start");
   const [settings, earlierTurns] = await wait(
@@ -50,12 +53,7 @@ export const runTurn = async (
   trace.mark("codebase_start");
   const codebase = await readCodebase(turn, services);
   const context = {
-    systemPrompt: [
-      settings.systemPrompt.trim(),
-      memories,
-      codebase.context,
-      message.allowsMedia && mediaPromptInstructions(card.userMessage),
-    ]
+    systemPrompt: [settings.systemPrompt.trim(), memories, codebase.context, mediaInstructions]
       .filter(Boolean)
       .join("\n\n"),
     earlierTurns,
