@@ -1,11 +1,14 @@
 import { memo } from "react";
 import { clipUnits } from "#engine/shared/clip-text.ts";
+import type { ResponseMediaItem } from "#engine/store/records/response-media.ts";
 import { limitCombiningMarks } from "./combining-marks.ts";
 import { type ComputerText, MarkdownViewContext } from "./markdown-view.ts";
 import { useTypesetter } from "./typesetter-loader.ts";
 import "./answer-markdown.css";
 
 interface AnswerMarkdownProps extends ComputerText {
+  /** The pictures that were found for it. */
+  readonly media?: readonly ResponseMediaItem[] | undefined;
   /** More of it is on its way. */
   readonly growing?: boolean;
   /** The text stands inside a card on the canvas. */

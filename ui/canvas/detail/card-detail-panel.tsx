@@ -6,6 +6,7 @@ import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
+import { type FollowPushedText, PushedTextContext } from "../answer/media/pushed-text.ts";
 import { useChatRenderedSignal } from "../card/streaming-hooks.ts";
 import { DetailHeader } from "./detail-header.tsx";
 import { DetailMeta } from "./detail-meta.tsx";
@@ -14,7 +15,7 @@ import { type ShownCard, showsCard } from "./reading/card-opening.ts";
 import { cardIdAt, mostVisibleDetailCard } from "./reading/most-visible-card.ts";
 import { ReadingButtons } from "./reading/reading-buttons.tsx";
 import { type SentCardRequest, useCardOpening } from "./reading/use-card-opening.ts";
-import { useReadingPosition } from "./reading/use-reading-position.ts";
+import { placeInView, useReadingPosition } from "./reading/use-reading-position.ts";
 import { ResizeHandle } from "./size/resize-handle.tsx";
 import { type ChangeFontSize, useFontSize, useFullScreen, usePreferredWidth } from "./size/use-detail-size.ts";
 import { clampSelectionToBlock } from "./touch/clamp-selection.ts";
@@ -60,6 +61,15 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef }: OpenPanel
   };
   const position = useReadingPosition(shown, scrollerRef, { selectInPlace, markRead, changeFontSize });
   const onPageTurned = useCallback(() => position.current?.showFromStart(), [position]);
+
+  const followPushedText = useCallback<FollowPushedText>(
+    (block, pixels) => {
+      const place = scrollerRef.current ? placeInView(block, scrollerRef.current) : "beyond";
+      position.current?.textArrived(pixels, place);
+      return place === "above";
+    },
+    [position],
+  );
 
   const onFontSize: ChangeFontSize = (change) => {
     position.current?.release();
@@ -123,7 +133,9 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef }: OpenPanel
           style={{ fontSize }}
           onDoubleClick={onHistoryDoubleClick}
         >
-          <DetailPath shown={shown} onPageTurned={onPageTurned} />
+          <PushedTextContext value={followPushedText}>
+            <DetailPath shown={shown} onPageTurned={onPageTurned} />
+          </PushedTextContext>
         </section>
         <ReadingButtons onGoTo={(edge) => position.current?.goTo(edge)} />
       </div>

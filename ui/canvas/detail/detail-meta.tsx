@@ -8,6 +8,7 @@ import { isClaudeCodeCard, isCodexCard } from "../card/card-kinds.ts";
 import { cardModelLabel } from "../card/card-labels.ts";
 import { ImageSearchMark } from "./blocks/image-search-status.tsx";
 import { type CardFacts, useCardFacts } from "./card-selectors.ts";
+import { keepHeight } from "./keep-height.ts";
 import "./detail-header.css";
 
 /** The small print of the shown card: who answered, when, and for how many tokens. */
@@ -20,7 +21,8 @@ export const DetailMeta = ({ cardId }: { readonly cardId: string }) => {
   const engine = engineLabel(card, providers, language);
   const tokens = formatTokenUsage(card.usage);
   return (
-    <p className="detail-meta">
+    // It says more for the moment that pictures are looked for.
+    <p ref={keepHeight} key={cardId} className="detail-meta">
       {model && <b>{model}</b>}
       <ImageSearchMark cardId={cardId} />
       {engine && <span>{engine}</span>}

@@ -4,6 +4,7 @@ import { joinBlocks } from "./piece-cuts.ts";
 
 /** The pieces of a reading as one text. Blocks, list items and table rows that did not change keep their identity. */
 export interface AnswerTree {
+  readonly reading: Reading;
   readonly blocks: readonly RootContent[];
   readonly links: ReadonlyMap<string, Definition>;
   /** In the order in which the text calls them. */
@@ -36,7 +37,13 @@ export const answerTree = (reading: Reading): AnswerTree => {
   const footnotes = [...order].flatMap((identifier) => notes.get(identifier) ?? []);
   const unreadLength = reading.last ? 0 : reading.text.length - nextSeam(reading).start;
   const images = pieces.some((piece) => piece.images.length > 0) ? pieces.flatMap((piece) => piece.images) : noImages;
-  return { blocks, images, unreadLength, ...(links.size + notes.size > 0 ? { links, footnotes } : noReferences) };
+  return {
+    reading,
+    blocks,
+    images,
+    unreadLength,
+    ...(links.size + notes.size > 0 ? { links, footnotes } : noReferences),
+  };
 };
 
 /** Most answers have none. New empty ones for each word would send the views searching for whoever uses them. */

@@ -1,5 +1,8 @@
 import { createIndentedCodeFinder } from "./indented-code.ts";
 
+/** An answer as the parser takes it. */
+export const parserText = (text: string): string => normalizeMathDelimiters(text.replace(/\r\n?/g, "\n"));
+
 /**
  * Rewrites the formulas that models write between `\[ \]` and `\( \)` with dollar signs, which alone the parser knows.
  * Formulas that it would misread are put into a form that it takes. Code and the targets of links are left as they are.

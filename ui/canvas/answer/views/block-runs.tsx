@@ -1,9 +1,16 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: an answer grows at its end, so a run's place is its identity
 import type { RootContent } from "mdast";
-import { memo, type ReactNode } from "react";
+import { Fragment, memo, type ReactNode } from "react";
 import { shallow } from "zustand/shallow";
 import { afterTwoFrames } from "#ui/shared/frame-delay.ts";
 import { blocksOf } from "./markdown-blocks.tsx";
+
+/** What stands among the blocks of an answer and is none of them. */
+export interface Inset {
+  /** How many blocks stand before it. */
+  readonly index: number;
+  readonly view: ReactNode;
+}
 
 const blocksPerRun = 4;
 /** Margins do not merge from one run into the next, so a run begins with a block that has none above it. */
@@ -13,23 +20,46 @@ const opensRun: ReadonlySet<RootContent["type"]> = new Set(["paragraph", "list",
  * The blocks of an answer, some at a time in boxes of their own. The page lays out and paints such a box as one, so a
  * word at the end of a long answer, or a key in the composer, costs no more than with a short one.
  */
-export const runsOf = (blocks: readonly RootContent[]): ReactNode => {
+export const runsOf = (blocks: readonly RootContent[], inset: Inset | null = null): ReactNode => {
   const runs: RootContent[][] = [];
   for (const block of blocks) {
     const run = runs.at(-1);
     if (run && (run.length < blocksPerRun || !opensRun.has(block.type))) run.push(block);
     else runs.push([block]);
   }
-  return runs.map((run, index) => <Run key={index} blocks={run} isComplete={index < runs.length - 1} />);
+  let blocksBefore = 0;
+  return runs.map((run, index) => {
+    const insetIndex = inset ? inset.index - blocksBefore : 0;
+    blocksBefore += run.length;
+    // It stands with the block before it, if there is one.
+    const hasInset = inset !== null && insetIndex <= run.length && (insetIndex > 0 || index === 0);
+    const insetProps = hasInset && { inset: inset.view, insetIndex };
+    return <Run key={index} blocks={run} isComplete={index < runs.length - 1} {...insetProps} />;
+  });
 };
 
+interface RunProps {
+  readonly blocks: readonly RootContent[];
+  readonly isComplete: boolean;
+  readonly inset?: ReactNode;
+  readonly insetIndex?: number;
+}
+
 const Run = memo(
-  ({ blocks, isComplete }: { readonly blocks: readonly RootContent[]; readonly isComplete: boolean }) => (
-    <div className="markdown-run" ref={isComplete ? restOutOfSight : null}>
-      {blocksOf(blocks)}
-    </div>
-  ),
-  (before, now) => before.isComplete === now.isComplete && shallow(before.blocks, now.blocks),
+  ({ blocks, isComplete, inset, insetIndex = 0 }: RunProps) => {
+    const views = blocksOf(blocks);
+    return (
+      // What comes in while the run rests would get no room before the reader is there.
+      <div className="markdown-run" ref={isComplete && !inset ? restOutOfSight : null}>
+        {inset ? views.toSpliced(insetIndex, 0, <Fragment key="inset">{inset}</Fragment>) : views}
+      </div>
+    );
+  },
+  (before, now) =>
+    before.isComplete === now.isComplete &&
+    before.inset === now.inset &&
+    before.insetIndex === now.insetIndex &&
+    shallow(before.blocks, now.blocks),
 );
 
 /**

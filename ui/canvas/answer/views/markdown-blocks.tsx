@@ -1,7 +1,7 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: an answer grows at its end, so a block's place is its identity
 // biome-ignore-all lint/a11y/noNoninteractiveTabindex: what scrolls inside itself must be reachable by keys
 import type { List, ListItem, PhrasingContent, RootContent, Table, TableRow } from "mdast";
-import { memo, type ReactNode } from "react";
+import { memo, type ReactElement, type ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { inStretches } from "../long-text.tsx";
@@ -9,7 +9,7 @@ import { Formula } from "./formula.tsx";
 import { lineWidth } from "./line-width.ts";
 import { inlinesOf } from "./markdown-inlines.tsx";
 
-export const blocksOf = (blocks: readonly RootContent[]): ReactNode =>
+export const blocksOf = (blocks: readonly RootContent[]): readonly ReactElement[] =>
   blocks.map((block, index) => <Block key={index} block={block} />);
 
 /** Markup that a model writes is text like any other: no element of it ever reaches the page. */

@@ -1,8 +1,10 @@
 import { useId, useMemo, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import type { ResponseMediaItem } from "#engine/store/records/response-media.ts";
 import { createImageRegistry, ImageRegistryContext } from "../generated/image-registry.ts";
 import { imageRevisionStep } from "../generated/image-revisions.ts";
 import type { ComputerText } from "../markdown-view.ts";
+import { useRelatedImages } from "../media/use-related-images.tsx";
 import type { AnswerTree } from "../parsing/answer-tree.ts";
 import { parseMarkdown } from "../parsing/parse-markdown.ts";
 import { CardPreviewContext, FilesContext, type References, ReferencesContext } from "./answer-context.ts";
@@ -12,6 +14,7 @@ import { FootnoteJump } from "./markdown-links.tsx";
 import { useAnswerTree } from "./use-answer-tree.ts";
 
 interface TypesetAnswerProps extends ComputerText {
+  readonly media?: readonly ResponseMediaItem[] | undefined;
   readonly growing: boolean;
   readonly cardPreview: boolean;
 }
@@ -19,8 +22,9 @@ interface TypesetAnswerProps extends ComputerText {
 /** Between the 25 of Chinese and the 50 of English in a narrow panel. */
 const charactersPerLine = 32;
 
-export const TypesetAnswer = ({ text, growing, cardPreview, nodeId, baseSource }: TypesetAnswerProps) => {
-  const { blocks, links, footnotes, images, unreadLength } = useAnswerTree(text, growing);
+export const TypesetAnswer = ({ text, media, growing, cardPreview, nodeId, baseSource }: TypesetAnswerProps) => {
+  const { blocks, links, footnotes, images, unreadLength, reading } = useAnswerTree(text, growing);
+  const relatedImages = useRelatedImages(text, media, reading);
   const idPrefix = useId();
   const references = useMemo(() => ({ links, footnotes, idPrefix }), [links, footnotes, idPrefix]);
   const files = useMemo(
@@ -34,7 +38,7 @@ export const TypesetAnswer = ({ text, growing, cardPreview, nodeId, baseSource }
       <FilesContext value={files}>
         <ImageRegistryContext value={registry}>
           <ReferencesContext value={references}>
-            {runsOf(blocks)}
+            {runsOf(blocks, relatedImages)}
             {unreadLength > 0 && (
               <div
                 className="markdown-unread"

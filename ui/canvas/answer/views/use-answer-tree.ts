@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { nextTask } from "#engine/shared/async.ts";
 import { readOn, unread } from "../parsing/answer-pieces.ts";
 import { type AnswerTree, answerTree } from "../parsing/answer-tree.ts";
-import { normalizeMathDelimiters } from "../parsing/math-text.ts";
+import { parserText } from "../parsing/math-text.ts";
 
 /**
  * The text parsed as far as there was time for. The usual case, a short text or a few more words, is done within the
@@ -45,7 +45,7 @@ const createReader = () => {
     // The end of a turn changes much of the page in one task. The last words come in the next.
     const hasJustEnded = wasGrowing && !isGrowing;
     wasGrowing = isGrowing;
-    if (latest !== written) text = normalizeMathDelimiters(latest.replace(/\r\n?/g, "\n"));
+    if (latest !== written) text = parserText(latest);
     written = latest;
     const isDone = (): boolean => reading.complete && reading.text === text;
     if (isDone()) return { tree, waitMs: null };

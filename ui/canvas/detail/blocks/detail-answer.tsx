@@ -1,4 +1,5 @@
-import { memo } from "react";
+import { memo, useMemo } from "react";
+import { responseMediaFromSources } from "#engine/store/records/response-media.ts";
 import { useCard } from "#ui/store/app-store.ts";
 import { AnswerMarkdown } from "../../answer/answer-markdown.tsx";
 import { fileCardId, isCompactionNotice } from "../../card/card-kinds.ts";
@@ -9,9 +10,11 @@ import { useShownText } from "./use-shown-text.ts";
 export const DetailAnswer = memo(({ card }: { readonly card: CardFacts }) => {
   const assistantMessage = useCard(card.id)?.assistantMessage ?? "";
   const text = useShownText(card, assistantMessage);
+  const media = useMemo(() => responseMediaFromSources(card.sources), [card.sources]);
   return (
     <AnswerMarkdown
       text={text}
+      media={media}
       nodeId={fileCardId(card)}
       growing={card.status === "streaming"}
       subdued={isCompactionNotice({ ...card, assistantMessage })}

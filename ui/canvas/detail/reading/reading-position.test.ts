@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { type Arrival, type CardProgress, ReadingPosition } from "./reading-position.ts";
+import { type Arrival, type CardProgress, type PlaceInView, ReadingPosition } from "./reading-position.ts";
 import { maxRememberedCards, ScrollMemory } from "./scroll-memory.ts";
 
 const streaming: CardProgress = { isStreaming: true, isSearchingMedia: false };
@@ -197,6 +197,41 @@ describe("a growing answer", () => {
     panel.wheel(pixels);
     panel.position.progressed({ ...finished, isSearchingMedia: true });
     expect(panel.follows()).toBe(follows);
+  });
+});
+
+describe("a picture that comes into a finished answer", () => {
+  /** Where the view is after it, from its top, and whether it is at the end. */
+  const arrive = (panel: Panel, place: PlaceInView) => {
+    panel.scrollHeight += 300;
+    panel.position.textArrived(300, place);
+    panel.position.resized();
+    return [panel.scrollTop, panel.isAtEnd];
+  };
+
+  test.each<[string, PlaceInView, (panel: Panel) => void, readonly [number, boolean]]>([
+    ["above a reader who has scrolled", "above", (panel) => panel.wheel(200), [1_200, false]],
+    ["below them", "beyond", (panel) => panel.wheel(200), [900, false]],
+    ["above a reader who waits at the end", "above", ({ position }) => position.goTo("bottom"), [1_800, true]],
+  ])("%s moves the view only as far as the text", (_, place, act, view) => {
+    const panel = new Panel().open("selected", finished);
+    act(panel);
+    expect(arrive(panel, place)).toEqual(view);
+  });
+
+  test("above the place where the reader had left a card moves that place", () => {
+    const panel = new Panel();
+    panel.memory.saveOffset("card", 1_000);
+    expect(arrive(panel.open("selected", finished), "above")).toEqual([1_300, false]);
+  });
+
+  test.each<[PlaceInView, readonly [number, boolean]]>([
+    ["inside", [0, false]],
+    ["beyond", [200, true]],
+  ])("%s an answer that was all in view moves it only where it could not be seen", (place, view) => {
+    const panel = new Panel();
+    panel.scrollHeight = 400;
+    expect(arrive(panel.open("sent", finished), place)).toEqual(view);
   });
 });
 

@@ -29,6 +29,9 @@ export interface CardProgress {
 
 export type Direction = "up" | "down";
 
+/** Where a part of the text begins and ends: out of sight above the view, wholly inside it, or neither. */
+export type PlaceInView = "above" | "inside" | "beyond";
+
 /**
  * What the view is held to while sizes change: the growing answer, the end of one that is complete, the top of the
  * card's block, or the offset at which the reader left it. Null once the view is the reader's alone.
@@ -91,6 +94,18 @@ export class ReadingPosition {
     if (typeof hold === "number") this.#moveTo(hold);
     else if (hold === "card") this.#moveTo(this.#view.cardOffset());
     else if (hold !== null) this.#moveTo(this.#view.measure().scrollHeight);
+  }
+
+  /** Something has come into the text here, and has pushed the rest of it down. What is being read stays where it is. */
+  textArrived(pixels: number, place: PlaceInView): void {
+    const hold = this.#hold;
+    if (place === "above" && (hold === null || typeof hold === "number")) {
+      if (hold !== null) this.#hold = hold + pixels;
+      this.#moveTo(this.#view.measure().scrollTop + pixels);
+    }
+    // Who had all of the text before them was not waiting at its end.
+    const hadAllInView = this.#last.scrollHeight <= this.#last.clientHeight;
+    if (place === "inside" && hold === "end" && hadAllInView) this.#hold = null;
   }
 
   progressed(progress: CardProgress): void {

@@ -5,7 +5,7 @@ import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { ShownCard } from "./card-opening.ts";
 import { detailNodeSelector, mostVisibleDetailCard } from "./most-visible-card.ts";
-import { type CardProgress, ReadingPosition, type ReadingView } from "./reading-position.ts";
+import { type CardProgress, type PlaceInView, ReadingPosition, type ReadingView } from "./reading-position.ts";
 import { ScrollMemory } from "./scroll-memory.ts";
 import { withoutBounce } from "./scroll-metrics.ts";
 import { type ReaderActions, trackDetailUserScroll } from "./track-user-scroll.ts";
@@ -71,6 +71,12 @@ const viewOf = (scroller: HTMLElement, selectInPlace: (cardId: string) => void):
     if (cardId !== null) selectInPlace(cardId);
   },
 });
+
+export const placeInView = (block: HTMLElement, scroller: HTMLElement): PlaceInView => {
+  const [own, view] = [block.getBoundingClientRect(), scroller.getBoundingClientRect()];
+  if (own.top <= view.top) return "above";
+  return own.bottom <= view.bottom ? "inside" : "beyond";
+};
 
 const progressOf = ({ nodes, mediaSearchStatusByNodeId }: AppState, cardId: string): CardProgress => ({
   isStreaming: nodes.get(cardId)?.status === "streaming",
