@@ -3,6 +3,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { NodeAgent } from "#engine/remote/devices/device-records.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { Card } from "#ui/store/app-state.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
 import { permissionLooks } from "../agent-permissions.ts";
 import { isClaudeCodeCard, isCodexCard, isManualCard } from "../card-kinds.ts";
 import { cardModelLabel } from "../card-labels.ts";
@@ -21,6 +22,7 @@ interface CardHeaderProps {
 export const CardHeader = ({ card, marks, streaming }: CardHeaderProps) => {
   const { language } = useLanguage();
   const { model, providerId, agent } = card;
+  const mediaStatus = useAppStore(({ mediaSearchStatusByNodeId }) => mediaSearchStatusByNodeId.get(card.id)?.status);
   const modelLabel = useMemo(
     () => cardModelLabel({ model, providerId, agent }, language) || "model",
     [model, providerId, agent, language],
@@ -36,7 +38,7 @@ export const CardHeader = ({ card, marks, streaming }: CardHeaderProps) => {
         )}
         {isClaudeCodeCard(card) && <span className="chip">Claude Code</span>}
         {isCodexCard(card) && <CodexChip permissionMode={agent?.permissionMode} />}
-        <TurnStatusBadge turn={card} visualStreaming={streaming} />
+        <TurnStatusBadge turn={card} visualStreaming={streaming} mediaStatus={mediaStatus} />
         {card.sources.length > 0 && <SourceCount sources={card.sources} />}
       </div>
       <CardActions
