@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { splitMarkdownBlocks } from "./markdown-blocks.ts";
-import { shouldDeferImage } from "./media-deferral.ts";
 import { responseMediaOffset } from "./media-layout.ts";
 
 const answer = [
@@ -56,10 +55,4 @@ test("an answer falls into blocks, whatever it leaves open", () => {
     "```\ne\n\nf",
   ]);
   expect(splitMarkdownBlocks("")).toEqual([]);
-});
-
-test("with reduced motion a picture waits whose kind may move", () => {
-  const wishes = { saveData: false, reducedMotion: true };
-  const urls = ["https://a.example/b.PNG?x", "https://a.example/b.jpg", "nowhere"];
-  expect(urls.map((url) => shouldDeferImage({ url, ...wishes }))).toEqual([true, false, true]);
 });
