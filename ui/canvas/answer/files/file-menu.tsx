@@ -2,8 +2,8 @@ import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef } from "rea
 import { createPortal } from "react-dom";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { moveFocusByArrows } from "#ui/shared/controls/menu-keys.ts";
+import { useLayerEvents } from "#ui/shared/dialog/use-layer-events.ts";
 import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
-import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { subscribeToViewport } from "#ui/shared/viewport.ts";
 import type { FileAction } from "./use-generated-file.ts";
@@ -21,15 +21,17 @@ interface FileMenuProps {
   readonly onClose: () => void;
 }
 
-/** What can be done with a file of the computer. It lies over everything, also over a picture that fills the window. */
+/**
+ * What can be done with a file of the computer. It lies over everything, also over a picture that fills the window; a press
+ * beside it does no more than close it.
+ */
 export const FileMenu = ({ findPlace, busy, onChoose, onClose }: FileMenuProps) => {
   const { t } = useLanguage();
   const menu = useRef<HTMLDivElement>(null);
+  const layerEvents = useLayerEvents(onClose);
   useDismiss(true, onClose, "viewer");
-  useOutsidePress([menu], onClose);
 
   const currentPlace = useEffectEvent(findPlace);
-  const close = useEffectEvent(onClose);
   useLayoutEffect(() => {
     const panel = menu.current;
     if (!panel) return undefined;
@@ -38,15 +40,12 @@ export const FileMenu = ({ findPlace, busy, onChoose, onClose }: FileMenuProps) 
     place();
     panel.focus({ preventScroll: true });
     const stopWatching = subscribeToViewport(place);
-    const closeOnScroll = ({ target }: Event): void => {
-      if (target !== panel) close();
-    };
-    window.addEventListener("scroll", closeOnScroll, true);
+    // An answer that grows takes the link along.
+    window.addEventListener("scroll", place, true);
     return () => {
       stopWatching();
-      window.removeEventListener("scroll", closeOnScroll, true);
-      if (panel.contains(document.activeElement) && opener instanceof HTMLElement)
-        opener.focus({ preventScroll: true });
+      window.removeEventListener("scroll", place, true);
+      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
     };
   }, []);
 
@@ -56,15 +55,23 @@ export const FileMenu = ({ findPlace, busy, onChoose, onClose }: FileMenuProps) 
   };
 
   return createPortal(
-    <div ref={menu} role="menu" className="menu-panel file-menu" tabIndex={-1} onKeyDown={onKeyDown}>
-      <button type="button" role="menuitem" className="menu-item" onClick={() => onChoose("open")}>
-        <ActionIcon kind="external" />
-        {t("用其他应用打开…", "Open with…")}
-      </button>
-      <button type="button" role="menuitem" className="menu-item" disabled={busy} onClick={() => onChoose("transfer")}>
-        <ActionIcon kind="down" />
-        {t("下载到此设备…", "Download to this device…")}
-      </button>
+    <div className="file-menu-layer" {...layerEvents}>
+      <div ref={menu} role="menu" className="menu-panel" tabIndex={-1} onKeyDown={onKeyDown}>
+        <button type="button" role="menuitem" className="menu-item" onClick={() => onChoose("open")}>
+          <ActionIcon kind="external" />
+          {t("用其他应用打开…", "Open with…")}
+        </button>
+        <button
+          type="button"
+          role="menuitem"
+          className="menu-item"
+          disabled={busy}
+          onClick={() => onChoose("transfer")}
+        >
+          <ActionIcon kind="down" />
+          {t("下载到此设备…", "Download to this device…")}
+        </button>
+      </div>
     </div>,
     document.body,
   );

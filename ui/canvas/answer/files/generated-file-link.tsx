@@ -8,6 +8,8 @@ import { TextButton } from "./text-button.tsx";
 interface GeneratedFileLinkProps extends ComputerFile {
   /** Without it, the file's name. */
   readonly children?: ReactNode;
+  /** Without it, the link looks like any other. */
+  readonly className?: string;
 }
 
 /** Leads to a file of the card's computer: Markdown is read here, anything else in the app for it. Another file starts anew. */
@@ -15,7 +17,7 @@ export const GeneratedFileLink = (props: GeneratedFileLinkProps) => (
   <FileLink key={`${props.nodeId} ${props.source}`} {...props} />
 );
 
-const FileLink = ({ nodeId, source, children }: GeneratedFileLinkProps) => {
+const FileLink = ({ nodeId, source, children, className }: GeneratedFileLinkProps) => {
   const { t } = useLanguage();
   const [isReading, setReading] = useState(false);
   return (
@@ -24,10 +26,10 @@ const FileLink = ({ nodeId, source, children }: GeneratedFileLinkProps) => {
         <>
           <TextButton
             {...opener}
+            className={className}
             busy={progress !== null}
             title={t("长按或右键显示文件操作", "Long press or right-click for file actions")}
             onPress={() => {
-              if (opener["aria-expanded"]) return;
               if (isMarkdownPath(source)) setReading(true);
               else void runFileAction("open");
             }}

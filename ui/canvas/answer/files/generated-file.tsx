@@ -24,7 +24,7 @@ export interface FileMenuOpener {
 interface GeneratedFileProps extends ComputerFile {
   /** A picture is too large for a menu below it, which opens where the picture was pressed. */
   readonly opensAtPointer?: boolean;
-  /** What stands for the file. A click that finds the menu open is the end of the press that opened it. */
+  /** What stands for the file. */
   readonly children: (opener: FileMenuOpener, file: GeneratedFileState) => ReactNode;
 }
 
@@ -53,7 +53,7 @@ export const GeneratedFile = ({ nodeId, source, opensAtPointer = false, children
     "aria-expanded": pressed !== null,
   };
   return (
-    <span className="generated-file nodrag nopan" {...keptFromCanvas}>
+    <span className="generated-file nodrag" {...keptFromCanvas}>
       {children(opener, file)}
       <FileState file={file} />
       {pressed && (

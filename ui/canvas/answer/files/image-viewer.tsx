@@ -28,6 +28,7 @@ export const ImageViewer = ({ src, alt, onClose, file }: ImageViewerProps) => {
     >
       {file ? (
         <GeneratedFile {...file} opensAtPointer>
+          {/* A click that finds the menu open is the end of the press that opened it. */}
           {(opener) => <Stage {...opener} {...picture} onTap={() => opener["aria-expanded"] || onClose()} />}
         </GeneratedFile>
       ) : (

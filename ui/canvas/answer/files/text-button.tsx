@@ -6,7 +6,7 @@ interface TextButtonProps extends ComponentProps<"span"> {
 }
 
 /** A button among the words of a sentence. A real one could not break at the end of a line, as a long name must. */
-export const TextButton = ({ busy, onPress, ...attributes }: TextButtonProps) => {
+export const TextButton = ({ busy, onPress, className = "text-button", ...attributes }: TextButtonProps) => {
   const press = (event: MouseEvent | KeyboardEvent): void => {
     event.preventDefault();
     onPress();
@@ -15,7 +15,7 @@ export const TextButton = ({ busy, onPress, ...attributes }: TextButtonProps) =>
     // biome-ignore lint/a11y/useSemanticElements: see above
     <span
       {...attributes}
-      className="text-button"
+      className={className}
       role="button"
       tabIndex={0}
       aria-busy={busy}

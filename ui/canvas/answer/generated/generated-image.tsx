@@ -34,7 +34,7 @@ const Picture = ({ nodeId, source, alt, previewOnly = false, cardPreview = false
   const file = previewOnly || !isLocalFilePath(source) ? undefined : { nodeId, source };
   const open = (): void => setOpen(true);
   return (
-    <span className="generated-file nodrag nopan" {...keptFromCanvas}>
+    <span className="generated-file nodrag" {...keptFromCanvas}>
       {linkLabel ? (
         <PictureLink picture={picture} name={name} isAsked={isOpen} onOpen={open}>
           {linkLabel}
@@ -75,7 +75,7 @@ const PictureButton = ({ picture, alt, opener, onOpen }: PictureButtonProps) => 
           ? t("轻点放大，长按或右键显示文件操作", "Tap to enlarge, hold or right-click for file actions")
           : t("轻点放大", "Tap to enlarge")
       }
-      onClick={() => opener?.["aria-expanded"] || onOpen()}
+      onClick={onOpen}
     >
       <img
         src={picture.image ?? undefined}
