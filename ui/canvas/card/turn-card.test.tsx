@@ -5,6 +5,7 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import type { Card } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { deleteSubtree } from "#ui/store/editing/card-deletion.ts";
+import { applyNodeMediaStatus } from "#ui/store/streaming/stream-events.ts";
 import { type CardZoom, CardZoomContext } from "./card-zoom-context.ts";
 import { hasImageMarkup } from "./content/image-markup.ts";
 import { TurnCard } from "./turn-card.tsx";
@@ -58,6 +59,22 @@ test.each<[string, Partial<Card>, string | null, string | null]>([
 ])("the card of a model that %s", (_, fields, status, preview) => {
   show(fields);
   expect([textOf(".turn-status"), textOf(".turn-preview")]).toEqual([status, preview]);
+});
+
+test("a card tells of the search for its pictures once its answer is there, and until they are in place", () => {
+  const searching = (status: "searching" | "empty" | "found"): string | null => {
+    act(() => applyNodeMediaStatus({ nodeId: "card", status }));
+    return textOf(".turn-status");
+  };
+  show({ status: "streaming" });
+  expect(searching("searching")).toBe("Generating");
+  cleanup();
+  show({});
+  expect([textOf(".turn-status"), searching("empty"), searching("found")]).toEqual([
+    "Finding images",
+    "No suitable image",
+    null,
+  ]);
 });
 
 test("a card that ends keeps its cursor until the last words are painted", async () => {

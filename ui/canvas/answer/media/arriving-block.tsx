@@ -24,7 +24,7 @@ export const ArrivingBlock = ({ children }: { readonly children: ReactNode }) =>
 
 /** With its margins, as far as they do not fall into those around it. */
 const roomTakenBy = (element: HTMLElement): number => {
-  const height = (): number => element.parentElement?.offsetHeight ?? 0;
+  const height = (): number => element.parentElement?.getBoundingClientRect().height ?? 0;
   const withIt = height();
   element.hidden = true;
   const without = height();

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useId, useRef } from "react";
+import { type KeyboardEvent, type RefObject, useId, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { openverseSiteUrl } from "#engine/shared/build-settings.ts";
 import type { ResponseMediaItem } from "#engine/store/records/response-media.ts";
@@ -46,30 +46,8 @@ export const RelatedImages = ({ media }: RelatedImagesProps) => {
             ))}
           </div>
         </div>
-        {hasMoreBefore && (
-          <button
-            type="button"
-            className="related-step is-back"
-            aria-label={t("查看上一张图片", "Show previous image")}
-            aria-controls={stripId}
-            onClick={() => stepStrip(strip.current, -1)}
-          >
-            <ActionIcon kind="chevron-right" />
-          </button>
-        )}
-        {overflows && (
-          <button
-            type="button"
-            className="related-step"
-            aria-label={t("查看下一张图片", "Show next image")}
-            aria-controls={stripId}
-            aria-disabled={!hasMoreBehind}
-            tabIndex={hasMoreBehind ? undefined : -1}
-            onClick={() => stepStrip(strip.current, 1)}
-          >
-            <ActionIcon kind="chevron-right" />
-          </button>
-        )}
+        {hasMoreBefore && <StepButton strip={strip} stripId={stripId} direction={-1} />}
+        {overflows && <StepButton strip={strip} stripId={stripId} direction={1} isAtEnd={!hasMoreBehind} />}
       </div>
       <p className="related-credit">
         {t("图片检索使用 ", "Made using ")}
@@ -82,13 +60,41 @@ export const RelatedImages = ({ media }: RelatedImagesProps) => {
   );
 };
 
-const arrowDirections: ReadonlyMap<string, 1 | -1> = new Map([
+interface StepButtonProps {
+  readonly strip: RefObject<HTMLElement | null>;
+  readonly stripId: string;
+  readonly direction: Direction;
+  /** It keeps its place all the same, or a quick press would land on the picture. */
+  readonly isAtEnd?: boolean;
+}
+
+const StepButton = ({ strip, stripId, direction, isAtEnd = false }: StepButtonProps) => {
+  const { t } = useLanguage();
+  const isBack = direction < 0;
+  return (
+    <button
+      type="button"
+      className={isBack ? "related-step is-back" : "related-step"}
+      aria-label={isBack ? t("查看上一张图片", "Show previous image") : t("查看下一张图片", "Show next image")}
+      aria-controls={stripId}
+      aria-disabled={isAtEnd}
+      tabIndex={isAtEnd ? -1 : undefined}
+      onClick={() => stepStrip(strip.current, direction)}
+    >
+      <ActionIcon kind="chevron-right" />
+    </button>
+  );
+};
+
+type Direction = 1 | -1;
+
+const arrowDirections: ReadonlyMap<string, Direction> = new Map([
   ["ArrowLeft", -1],
   ["ArrowRight", 1],
 ]);
 
 /** By one picture. At its ends the strip stays where it is. */
-const stepStrip = (strip: HTMLElement | null, direction: 1 | -1): void => {
+const stepStrip = (strip: HTMLElement | null, direction: Direction): void => {
   const [first, second] = strip?.querySelectorAll("figure") ?? [];
   const step = first && second ? second.offsetLeft - first.offsetLeft : 0;
   strip?.scrollBy({ left: direction * step, behavior: prefersReducedMotion() ? "instant" : "smooth" });
