@@ -4,6 +4,7 @@ import { hasLeft } from "#ui/store/sending/deliver-message.ts";
 import { isSelectedStopping, selectedCard } from "../draft/canvas-facts.ts";
 import { stopCurrentTurn } from "../draft/submit-draft.ts";
 import { ContextLine } from "../parts/context-line.tsx";
+import "./failed-delivery-line.css";
 
 /** In place of where the next message goes: what has become of the last one, which did not get to its computer for sure. */
 export const FailedDeliveryLine = () => {

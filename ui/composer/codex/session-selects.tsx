@@ -104,6 +104,7 @@ const EffortSelect = ({ models, value, disabled, onChange }: SessionSelectsProps
   const { supportedReasoningEfforts: efforts = [], defaultReasoningEffort } =
     models.find(({ id }) => id === value.model) ?? {};
   const usual = efforts.find((effort) => effort === defaultReasoningEffort);
+  const isListed = !value.effort || efforts.includes(value.effort);
   return (
     <ReasoningEffortSelect
       aria-label={t("Codex 推理强度", "Codex reasoning effort")}
@@ -112,7 +113,7 @@ const EffortSelect = ({ models, value, disabled, onChange }: SessionSelectsProps
       onChange={({ target }) => onChange({ ...value, effort: target.value })}
     >
       {usual === undefined && <option value="">{t("默认强度", "Default effort")}</option>}
-      {efforts.map((effort) => (
+      {(isListed ? efforts : [value.effort ?? "", ...efforts]).map((effort) => (
         <option key={effort} value={effort}>
           {capitalized(effort)}
           {effort === usual && <span className="option-remark">{t("（默认）", " (Default)")}</span>}

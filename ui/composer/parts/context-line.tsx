@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { parseUploadedFiles } from "#ui/canvas/card/parts/uploaded-files.ts";
 import { Tooltip } from "#ui/shared/controls/tooltip.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { truncateText } from "#ui/shared/truncate-text.ts";
@@ -46,7 +47,7 @@ interface BranchLineProps {
 
 export const BranchLine = ({ explanation, children }: BranchLineProps) => {
   const { t } = useLanguage();
-  const question = useAppStore((state) => selectedCard(state)?.userMessage);
+  const question = useAppStore((state) => parseUploadedFiles(selectedCard(state)?.userMessage ?? "").text);
   const turns = useAppStore((state) => selectCanvasFacts(state).branchDepth);
   return (
     <ContextLine tone="sky">
