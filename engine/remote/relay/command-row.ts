@@ -20,6 +20,9 @@ export interface RemoteCommandRow {
   readonly result: RemoteCommandResult;
 }
 
+/** What whoever waits for a command needs of it. */
+export type CommandState = Pick<RemoteCommandRow, "id" | "state" | "error" | "result">;
+
 /** The computer may still change it. */
 export const isOpen = ({ state }: Pick<RemoteCommandRow, "state">): boolean =>
   state === "queued" || state === "running";

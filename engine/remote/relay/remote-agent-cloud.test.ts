@@ -52,7 +52,8 @@ test("a command whose answers are lost is in the queue once", async () => {
     state: "succeeded",
     result: { nodeId: "card" },
   });
-  expect(await world.until(relay.commands(device))).toMatchObject([{ id: command.id }]);
+  expect(await world.until(relay.commands(device))).toMatchObject([{ id: command.id, result: {} }]);
+  expect(await world.until(relay.commands(device, command.id))).toMatchObject([{ result: { nodeId: "card" } }]);
   expect(await world.until(relay.command(newId()))).toBeNull();
 });
 

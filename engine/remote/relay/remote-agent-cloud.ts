@@ -6,7 +6,7 @@ import type { RemoteCommand } from "../commands/envelope.ts";
 import { validateRemoteCommand } from "../commands/validate-command.ts";
 import { deviceFreshnessMs, type RemoteDevice } from "../devices/device-records.ts";
 import { parseDevice } from "../devices/parse-device.ts";
-import { parseCommandRow, type RemoteCommandRow } from "./command-row.ts";
+import { type CommandState, isOpen, parseCommandRow, type RemoteCommandRow } from "./command-row.ts";
 import {
   downloadAttachments,
   type UploadableAttachment,
@@ -83,19 +83,25 @@ export class RemoteAgentCloud {
     return transferProgress ? { ...row, result: { ...row.result, transferProgress } } : row;
   }
 
-  /** The newest commands of a computer, the newest first. */
-  async commands(deviceId: string): Promise<readonly RemoteCommandRow[]> {
+  /**
+   * How the newest commands of a computer stand, the newest first. Of their results only that of `awaitedId` is read, once it
+   * is there: whoever waits for a computer looks again and again, and lists and diffs of earlier answers are many megabytes.
+   */
+  async commands(deviceId: string, awaitedId?: string): Promise<readonly CommandState[]> {
     if (!(await this.#relay.userId())) return [];
     if (!isUuid(deviceId)) throw new Error("Invalid device");
-    const rows = await this.#read((client) =>
+    const found = await this.#read((client) =>
       client
         .from("remote_agent_commands")
-        .select("*")
+        .select("id,state,error")
         .eq("device_id", deviceId)
         .order("created_at", { ascending: false })
         .limit(commandsListed),
     );
-    return rows.flatMap((row) => parseCommandRow(row) ?? []);
+    const rows = found.flatMap((row) => parseCommandRow(row) ?? []);
+    const awaited = rows.find(({ id }) => id === awaitedId);
+    const whole = awaited && !isOpen(awaited) && (await this.command(awaited.id));
+    return whole ? rows.map((row) => (row === awaited ? whole : row)) : rows;
   }
 
   /** Puts the command into its computer's queue. One that is there already is not put there again. */

@@ -1,7 +1,7 @@
 import type { RemoteCommandResult } from "#engine/remote/commands/command-result.ts";
 import type { RemoteCommand } from "#engine/remote/commands/envelope.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
-import { isOpen } from "#engine/remote/relay/command-row.ts";
+import { type CommandState, isOpen } from "#engine/remote/relay/command-row.ts";
 import { wait } from "#engine/shared/async.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 
@@ -43,7 +43,7 @@ export const pollRemoteCommand = async <Answer>(
 ): Promise<Answer> => {
   const id = newId();
   const deadline = performance.now() + limitMs;
-  let row = await api.remoteAgent.submit({
+  let row: CommandState = await api.remoteAgent.submit({
     canvasId: id,
     nodeId: null,
     ...request,
@@ -54,7 +54,7 @@ export const pollRemoteCommand = async <Answer>(
   while (isOpen(row)) {
     if (performance.now() >= deadline) throw new Error(texts.timedOut);
     await wait(pollEveryMs, signal);
-    const listed = (await api.remoteAgent.commands(device.id)).find((other) => other.id === id);
+    const listed = (await api.remoteAgent.commands(device.id, id)).find((other) => other.id === id);
     signal?.throwIfAborted();
     if (!listed) throw new Error(texts.unlisted);
     row = listed;

@@ -1,6 +1,6 @@
 import type { RemoteCommand } from "#engine/remote/commands/envelope.ts";
 import type { CardResolution, RemoteDevice } from "#engine/remote/devices/device-records.ts";
-import type { RemoteCommandRow } from "#engine/remote/relay/command-row.ts";
+import type { CommandState, RemoteCommandRow } from "#engine/remote/relay/command-row.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { TerminalTurnObserver } from "../../notifications/terminal-turn-observer.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
@@ -48,8 +48,9 @@ export const createRemoteAgentApi = ({
       return devices;
     },
 
-    /** The newest commands of a computer, the newest first. */
-    commands: (deviceId: string): Promise<readonly RemoteCommandRow[]> => relay.commands(deviceId),
+    /** How the newest commands of a computer stand, the newest first. Only the awaited one comes with its result. */
+    commands: (deviceId: string, awaitedId?: string): Promise<readonly CommandState[]> =>
+      relay.commands(deviceId, awaitedId),
 
     /** Puts a command into its computer's queue. Sent twice, it is one command. */
     submit: (command: RemoteCommand): Promise<RemoteCommandRow> => relay.submit(command),
