@@ -27,7 +27,7 @@ const thinkingLabels = {
   compact: ["思考中", "Thinking"],
 } as const;
 
-const claudeModelLabel = (model: string): string =>
+export const claudeModelLabel = (model: string): string =>
   (mergeClaudeModelAliases([{ id: model, name: model }])[0]?.name || model).replace(/^claude[\s-]+/i, "");
 
 const codexModelLabel = (model: string): string => {

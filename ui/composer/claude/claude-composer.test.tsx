@@ -12,7 +12,9 @@ import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
 import { Composer } from "../composer.tsx";
 import { resetComposer } from "../reset-composer.ts";
+import { ClaudeNotes } from "./claude-notes.tsx";
 
+vi.mock(import("./claude-notes.tsx"), { spy: true });
 // Loaded before any clock is faked.
 await Promise.all([
   import("./claude-composer.tsx"),
@@ -121,6 +123,20 @@ test("a message that its computer would refuse stays in the field", async () => 
   expect([appStore.getState().banner, read.mock.calls]).toEqual(["Up to 10 attachments, 50 MB total", []]);
 });
 
+test("a session from the computer's history goes on in its own folder", async () => {
+  const { lastSent } = await openComposer();
+  await beginSession();
+  const session = { id: "past", title: "Last summer", directory: "/summer", updatedAt: 1 };
+  await after(() => appStore.setState({ claudeSessionDraft: session }));
+  screen.getByText("Last summer");
+  expect(screen.queryByRole("combobox", { name: "Working directory on computer" })).toBeNull();
+  type("Go on");
+  await press("Send");
+  expect(lastSent()?.execution).toMatchObject({ resumeSessionId: "past", remoteTarget: { directory: "/summer" } });
+  await after(createCanvas);
+  expect(screen.queryByText("Last summer")).toBeNull();
+});
+
 test("nothing is allowed without asking until that was confirmed once, and then it shows at once", async () => {
   await openComposer();
   await choose("Claude Code mode", "Bypass permissions");
@@ -171,4 +187,14 @@ test("a command waits for its own turn, and after a stop for the user", async ()
   const { nodes, selectedNodeId } = appStore.getState();
   expect(nodes.get(selectedNodeId ?? "")).toMatchObject({ userMessage: "/doctor", status: "streaming" });
   expect(screen.queryByRole("listitem")).toBeNull();
+});
+
+test("neither a computer without news nor typing renders the notes", async () => {
+  await openComposer();
+  type("T");
+  expect(ClaudeNotes).toHaveBeenCalled();
+  vi.mocked(ClaudeNotes).mockClear();
+  await after(() => undefined, 40_000);
+  type("Ti");
+  expect(ClaudeNotes).not.toHaveBeenCalled();
 });

@@ -14,8 +14,8 @@ export const ClaudeNotes = () => {
   const { t } = useLanguage();
   const message = useNextMessage();
   const isBrokenOff = useAppStore((state) => {
-    const status = selectedCard(state)?.status;
-    return status === "cancelled" || status === "error";
+    const { status, delivery } = selectedCard(state) ?? {};
+    return (status === "cancelled" || status === "error") && delivery?.state !== "failed";
   });
   const attachments = useAppStore((state) => pendingAttachmentsFor(state));
   const isReadable = useAgentTarget(({ target }) => !target?.device || areTaken(attachments, target.device.snapshot));

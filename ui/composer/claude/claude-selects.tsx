@@ -6,6 +6,7 @@ import {
   claudeEffortLevels,
   claudePermissionModes,
 } from "#engine/remote/commands/agent-models.ts";
+import { claudeModelLabel } from "#ui/canvas/card/card-labels.ts";
 import { PlainSelect, ReasoningEffortSelect } from "#ui/shared/controls/icon-select.tsx";
 import { formatModelName } from "#ui/shared/models/model-names.ts";
 import { appStore, openConfirm } from "#ui/store/app-store.ts";
@@ -97,7 +98,8 @@ const ModelSelect = ({ options: { settings, models, model: shown }, disabled }: 
       disabled={disabled}
       onChange={({ target }) => choose(target.value)}
     >
-      {!shown && (
+      {models.length === 0 && <option value={settings.model}>{claudeModelLabel(settings.model)}</option>}
+      {models.length > 0 && !shown && (
         <option value={settings.model}>
           {formatModelName(settings.model, null, language)} ({t("当前选择", "Current selection")})
         </option>
