@@ -1,6 +1,6 @@
 import { type PointerEvent as PressEvent, useEffect, useRef, useState } from "react";
 import { pageStorage } from "#engine/shared/page-storage.ts";
-import { exceedsPanSlop, longPressDelayMs } from "#ui/shared/gestures/gesture-values.ts";
+import { trackDrag } from "#ui/shared/gestures/track-drag.ts";
 
 export interface SidebarResize {
   readonly width: number;
@@ -39,11 +39,17 @@ export const useSidebarResize = (enabled: boolean): SidebarResize => {
     endDrag.current?.();
     const strip = event.currentTarget;
     const baseWidth = strip.parentElement?.getBoundingClientRect().width ?? width;
-    endDrag.current = followDrag(strip, event, setActive, (travel) => {
+    const begin = (): void => {
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      setActive(true);
+    };
+    const resize = (travel: number): void => {
       const next = clampWidth(baseWidth + travel);
       pageStorage.setItem(widthKey, String(next));
       setWidth(next);
-    });
+    };
+    const listener = { onStart: begin, onMove: resize, onEnd: () => setActive(false) };
+    endDrag.current = trackDrag(strip, event, listener, event.pointerType !== "mouse");
   };
 
   return { width, active, onPointerDown };
@@ -54,49 +60,4 @@ const clampWidth = (width: number): number => Math.max(leastWidth, Math.min(widt
 const storedWidth = (): number | null => {
   const width = Number(pageStorage.getItem(widthKey));
   return Number.isFinite(width) && width >= leastWidth ? width : null;
-};
-
-/** A mouse drags at once; a finger must rest first, since it may only be passing. Returns the function that ends it. */
-const followDrag = (
-  strip: HTMLElement,
-  { pointerId, pointerType, clientX: pressX, clientY: pressY }: PressEvent,
-  onActive: (active: boolean) => void,
-  onTravel: (pixels: number) => void,
-): (() => void) => {
-  const listening = new AbortController();
-  const { signal } = listening;
-  let latestX = pressX;
-  let baseX: number | null = null;
-  let hold: ReturnType<typeof setTimeout> | undefined;
-
-  const begin = (): void => {
-    baseX = latestX;
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    onActive(true);
-  };
-  const move = (event: PointerEvent): void => {
-    if (event.pointerId !== pointerId) return;
-    latestX = event.clientX;
-    if (baseX !== null) {
-      event.preventDefault();
-      onTravel(latestX - baseX);
-    } else if (exceedsPanSlop(latestX - pressX, event.clientY - pressY)) end();
-  };
-  const end = (): void => {
-    if (signal.aborted) return;
-    clearTimeout(hold);
-    listening.abort();
-    if (strip.hasPointerCapture(pointerId)) strip.releasePointerCapture(pointerId);
-    onActive(false);
-  };
-
-  strip.setPointerCapture(pointerId);
-  strip.addEventListener("pointermove", move, { signal });
-  for (const name of ["pointerup", "pointercancel", "lostpointercapture"] as const) {
-    strip.addEventListener(name, (event) => event.pointerId === pointerId && end(), { signal });
-  }
-  window.addEventListener("blur", end, { signal });
-  if (pointerType === "mouse") begin();
-  else hold = setTimeout(begin, longPressDelayMs);
-  return end;
 };
