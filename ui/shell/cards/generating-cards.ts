@@ -1,10 +1,10 @@
 import { compareText } from "#engine/shared/text-order.ts";
 import type { Canvas, Card } from "#ui/store/app-state.ts";
 
-/** What a whole card and its summary both tell. */
-export type CardState = Pick<Card, "id" | "canvasId" | "status" | "userMessage" | "createdAt">;
+/** What a whole card and its summary both tell. A message to a computer can be still on its way. */
+export type CardState = Pick<Card, "id" | "canvasId" | "status" | "userMessage" | "createdAt" | "delivery">;
 
-export type GeneratingCard = Omit<CardState, "status">;
+export type GeneratingCard = Omit<CardState, "status" | "delivery">;
 
 /**
  * The cards of all canvases whose answer is still coming. The cards of the open canvas, the summaries of all others and
@@ -46,8 +46,9 @@ export class GeneratingCanvasTracker {
     return [...this.#active.values()].sort((a, b) => b.createdAt - a.createdAt || compareText(a.id, b.id));
   }
 
-  #update({ id, canvasId, status, userMessage, createdAt }: CardState): void {
+  #update({ id, canvasId, status, userMessage, createdAt, delivery }: CardState): void {
     if (status === "done") this.#completedSnapshots.add(id);
+    if (delivery && delivery.state !== "sent") return;
     if (status !== "streaming" || this.#finished.has(id) || this.#completedSnapshots.has(id)) return;
     this.#active.set(id, { id, canvasId, userMessage, createdAt });
   }

@@ -60,3 +60,12 @@ test("a card once seen done runs again only when the open canvas says so", () =>
   expect(after({ completionSummaries: cards({ B1: "streaming" }) })).toEqual([]);
   expect(after({ currentCanvasId: "B", nodes: cards({ B1: "streaming" }) })).toEqual(["B1"]);
 });
+
+test("turns on computers run before any list has their cards, but no message that is still on its way", () => {
+  const remoteActivitySummaries = cards({ A3: "streaming", B4: "streaming", B5: "streaming" });
+  const completionSummaries = cards({ B5: "done" });
+  const [sent] = cards({ A6: "streaming" }).values();
+  const nodes = new Map([["A6", { ...sent, delivery: { state: "sending" } } as Card]]);
+  expect(after({ remoteActivitySummaries, completionSummaries, nodes })).toEqual(["B4", "A3"]);
+  expect(after({ remoteActivitySummaries: cards({ A3: "done" }) })).toEqual([]);
+});

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo, useState } from "react";
+import { overlayRemoteTurns } from "#engine/remote/devices/remote-turns.ts";
 import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import type { AppState } from "#ui/store/app-state.ts";
@@ -29,10 +30,13 @@ const subscribeToGeneratingCards = (onChange: (cards: readonly GeneratingCard[])
   };
   const apply = (state: AppState, previous?: AppState): void => {
     if (previous && !concernsTracker(state, previous)) return;
-    const { canvases, completionSummaries, nodes, currentCanvasId } = state;
+    const { canvases, completionSummaries, remoteActivitySummaries, currentCanvasId } = state;
     if (canvases.length === 0) tracker = new GeneratingCanvasTracker();
-    const summaries = completionSummaries === previous?.completionSummaries ? undefined : completionSummaries.values();
-    tracker.reconcile(summaries, nodes, currentCanvasId);
+    const hasOldSummaries =
+      completionSummaries === previous?.completionSummaries &&
+      remoteActivitySummaries === previous.remoteActivitySummaries;
+    const summaries = hasOldSummaries ? undefined : overlayRemoteTurns(completionSummaries, remoteActivitySummaries);
+    tracker.reconcile(summaries?.values(), openCanvasCards(state), currentCanvasId);
     publish();
   };
   const finish = ({ nodeId }: { readonly nodeId: string }): void => {
@@ -47,7 +51,19 @@ const subscribeToGeneratingCards = (onChange: (cards: readonly GeneratingCard[])
   };
 };
 
+const trackedKeys = [
+  "nodes",
+  "currentCanvasId",
+  "completionSummaries",
+  "remoteActivitySummaries",
+  "canvases",
+] as const satisfies readonly (keyof AppState)[];
+
 const concernsTracker = (state: AppState, previous: AppState): boolean =>
-  (["nodes", "currentCanvasId", "completionSummaries", "canvases"] as const).some(
-    (key) => state[key] !== previous[key],
-  );
+  trackedKeys.some((key) => state[key] !== previous[key]);
+
+/** Its cards, and the turns on computers that are not among them yet. */
+const openCanvasCards = ({ nodes, remoteActivitySummaries, currentCanvasId }: AppState) => {
+  const turns = [...remoteActivitySummaries].filter(([, { canvasId }]) => canvasId === currentCanvasId);
+  return turns.length > 0 ? overlayRemoteTurns(nodes, new Map(turns)) : nodes;
+};
