@@ -2,6 +2,7 @@ import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts"
 import type { ListedProvider } from "#engine/host/api/data/provider-api.ts";
 import type { RemoteTarget } from "#engine/remote/controller/agent-execution.ts";
 import type { NodeAgent } from "#engine/remote/devices/device-records.ts";
+import type { RemoteQuestionSet } from "#engine/remote/devices/question-sets.ts";
 import type { RemoteTurnSummary } from "#engine/remote/devices/remote-turns.ts";
 import type { CanvasView, DeliveryProgress, NodeMediaStatusEvent } from "#engine/shared/event-hub.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
@@ -10,6 +11,7 @@ import type { CompletionSummaryItem } from "#engine/store/repository/card-operat
 
 export type Canvas = CanvasView;
 export type Provider = ListedProvider;
+export type UserInputRequest = RemoteQuestionSet;
 
 export interface Card extends NodeView {
   /** Where the card stands for a message to a computer: how that gets there. The engine's records have nothing of it. */
@@ -74,6 +76,10 @@ export interface AppState {
   /** What waits in the composer for the next message, by `draftKey`. */
   readonly pendingAttachmentDrafts: ReadonlyMap<string, readonly PendingAttachment[]>;
   readonly pendingNodeDeletes: readonly PendingNodeDelete[];
+  /** What agents ask, on all canvases. */
+  readonly userInputRequests: readonly UserInputRequest[];
+  /** The questions that the user has turned to. */
+  readonly userInputFocusId: string | null;
   readonly dialog: AppDialogRequest | null;
 }
 
@@ -155,5 +161,7 @@ export const initialAppState: AppState = {
   codexComputer: "local",
   pendingAttachmentDrafts: new Map(),
   pendingNodeDeletes: [],
+  userInputRequests: [],
+  userInputFocusId: null,
   dialog: null,
 };

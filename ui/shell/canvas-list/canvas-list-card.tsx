@@ -11,11 +11,14 @@ interface CanvasListCardProps {
   readonly current: boolean;
   readonly unread: boolean;
   readonly generating: boolean;
+  /** An agent waits there for an answer. */
+  readonly asked: boolean;
   readonly onLeave: () => void;
 }
 
 /** One canvas: a press anywhere on it opens it, but for its two actions. */
-export const CanvasListCard = memo(({ id, title, when, current, unread, generating, onLeave }: CanvasListCardProps) => {
+export const CanvasListCard = memo((props: CanvasListCardProps) => {
+  const { id, title, when, current, unread, generating, asked, onLeave } = props;
   const { t } = useLanguage();
   const nameId = useId();
   const deleting = useIsDeleting(id);
@@ -36,8 +39,15 @@ export const CanvasListCard = memo(({ id, title, when, current, unread, generati
           void openCanvasFromList(id);
         }}
       >
-        <span id={nameId} className="canvas-name one-line" title={title}>
-          {title}
+        <span className="canvas-name">
+          <span id={nameId} className="one-line" title={title}>
+            {title}
+          </span>
+          {asked && (
+            <span className="chip" data-tone="amber">
+              {t("有提问", "Question")}
+            </span>
+          )}
         </span>
         <span className="canvas-when one-line">
           {current && <span className="canvas-current-label">{t("当前", "Current")} </span>}

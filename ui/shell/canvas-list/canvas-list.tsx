@@ -21,6 +21,7 @@ export const CanvasList = ({ onLeave }: CanvasListProps) => {
   const currentCanvasId = useAppStore((state) => state.currentCanvasId);
   const unreadIds = useUnreadCanvasIds();
   const generatingIds = useGeneratingCanvasIds();
+  const askedIds = useAskedCanvasIds();
   // The workspace is painted with as many as a tall window shows. The others follow unseen.
   const count = useDeferredValue(Number.POSITIVE_INFINITY, firstScreenful);
 
@@ -43,6 +44,7 @@ export const CanvasList = ({ onLeave }: CanvasListProps) => {
           current={id === currentCanvasId}
           unread={unreadIds.has(id)}
           generating={generatingIds.has(id)}
+          asked={askedIds.has(id)}
           onLeave={onLeave}
         />
       ))}
@@ -59,4 +61,14 @@ const useUnreadCanvasIds = (): ReadonlySet<string> => {
       new Set([...unreadCards].flatMap(([nodeId, canvasId]) => (isBeingDeleted({ nodeId, canvasId }) ? [] : canvasId))),
     [unreadCards, isBeingDeleted],
   );
+};
+
+/** Those where agents have asked something that nobody has answered or skipped. */
+const useAskedCanvasIds = (): ReadonlySet<string> => {
+  const requests = useAppStore((state) => state.userInputRequests);
+  const isBeingDeleted = usePendingDeleteFilter();
+  return useMemo(() => {
+    const open = requests.filter(({ status }) => status !== "answered" && status !== "skipped");
+    return new Set(open.flatMap((request) => (isBeingDeleted(request) ? [] : request.canvasId)));
+  }, [requests, isBeingDeleted]);
 };

@@ -4,7 +4,7 @@ import { Profiler } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { toNodeView } from "#engine/store/records/record-views.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
-import { type Canvas, initialAppState } from "#ui/store/app-state.ts";
+import { type Canvas, initialAppState, type UserInputRequest } from "#ui/store/app-state.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { renewStoreSession } from "#ui/store/store-session.ts";
 import { applyDelta } from "#ui/store/streaming/stream-events.ts";
@@ -58,6 +58,16 @@ test("nothing renders while an answer grows", async () => {
   for (const textSoFar of ["It ", "It rises ", "It rises twice"]) act(() => applyDelta({ nodeId: card.id, textSoFar }));
   expect(appStore.getState().nodes.get(card.id)?.assistantMessage).toBe("It rises twice");
   expect(onRender).not.toHaveBeenCalled();
+});
+
+test("a canvas tells that something is asked there, until it is answered or skipped", async () => {
+  await show();
+  const tags = (["pending", "answered", "skipped", "expired"] as const).map((status) => {
+    const request = { id: "asked", nodeId: "tide", canvasId: "ferry", status } as UserInputRequest;
+    act(() => appStore.setState({ userInputRequests: [request] }));
+    return screen.queryByText("Question") !== null;
+  });
+  expect(tags).toEqual([true, false, false, true]);
 });
 
 test("a routine sync changes nothing in the list, and one that takes its time is told", async () => {

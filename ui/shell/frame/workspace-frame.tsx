@@ -6,10 +6,12 @@ import { CardDetailErrorBoundary } from "#ui/canvas/detail/detail-error-boundary
 import { Composer } from "#ui/composer/composer.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { Sidebar } from "../canvas-list/sidebar.tsx";
+import { useRemoteActivity } from "../cards/use-remote-activity.ts";
 import { AppDialog } from "../dialog/app-dialog.tsx";
 import { EdgeControls, SidebarToggle } from "../panels/panel-controls.tsx";
 import { useFollowRequest } from "../panels/use-follow-request.ts";
 import { usePanels } from "../panels/use-panels.ts";
+import { ClarificationQuestions } from "../questions/clarification-questions.tsx";
 import { EmptyCanvasHint } from "./empty-canvas-hint.tsx";
 import { LazySettingsPanel } from "./lazy-settings-panel.tsx";
 import { StatusStack } from "./status-stack.tsx";
@@ -29,6 +31,7 @@ export const WorkspaceFrame = () => {
   const follow = useFollowRequest(detail, panels.showCard);
   const [composerHost, setComposerHost] = useState<HTMLElement | null>(null);
   usePlatformBack(panels);
+  useRemoteActivity();
 
   return (
     <div className={`app-shell ${layoutClass(layout)}`.trim()} data-ipad={layout.iPad || undefined}>
@@ -78,6 +81,7 @@ export const WorkspaceFrame = () => {
       )}
       <LazySettingsPanel />
       <AppDialog />
+      <ClarificationQuestions />
     </div>
   );
 };

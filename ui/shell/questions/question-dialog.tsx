@@ -1,0 +1,140 @@
+import { type DragEvent, type MouseEvent, useEffect, useId, useReducer, useRef, useState } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { AttachmentList } from "#ui/composer/parts/attachments/attachment-list.tsx";
+import type { UserInputRequest } from "#ui/store/app-state.ts";
+import { isComplete } from "./answer-draft.ts";
+import { GuidedTip } from "./guided-tip.tsx";
+import { addDroppedFiles } from "./question-attachments.ts";
+import { QuestionConversationDialog } from "./question-conversation-dialog.tsx";
+import { QuestionField } from "./question-field.tsx";
+import { QuestionHead } from "./question-head.tsx";
+import { changeDraft, changeQuestionEntry, turnToQuestion, useQuestionEntry } from "./question-store.ts";
+import { isOpen, isQueued, lastDeadline, stateText, timingText } from "./question-timing.ts";
+import { skipQuestions, submitAnswers } from "./submit-answers.ts";
+import { useDialogHandle } from "./use-dialog-handle.ts";
+import "./question-dialog.css";
+
+interface QuestionDialogProps {
+  readonly request: UserInputRequest;
+  /** The guide runs, and waits for this. */
+  readonly guided: boolean;
+}
+
+/**
+ * One set of questions, floating over the workspace, which stays in use. Escape and Back are not for this dialog: they
+ * would skip the questions, and that cannot be undone.
+ */
+export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
+  const { t } = useLanguage();
+  const titleId = useId();
+  const dialog = useRef<HTMLDialogElement>(null);
+  const handle = useDialogHandle(dialog, request.id);
+  const { draft, task, error, detailsOpen } = useQuestionEntry(request.id);
+  const now = useClock(lastDeadline(request));
+  const open = isOpen(request, now);
+  const [view, setView] = useState({ requestId: request.id, collapsed: false });
+  if (view.requestId !== request.id) setView({ requestId: request.id, collapsed: false });
+
+  const submitLabel = isQueued(request, now)
+    ? t("提交到后续队列", "Queue answers")
+    : t("回答并继续", "Answer and continue");
+  const showDetails = (shown: boolean): void => changeQuestionEntry(request.id, { detailsOpen: shown });
+  // The second half of a double press would fall on the next set of questions.
+  const skip = ({ detail }: MouseEvent): void => void (detail <= 1 && skipQuestions(request));
+
+  return (
+    <dialog
+      ref={dialog}
+      open
+      className="question-dialog"
+      aria-labelledby={titleId}
+      data-guided={guided || undefined}
+      onFocus={() => turnToQuestion(request.id)}
+    >
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submitAnswers(request);
+        }}
+        {...fileDropHandlers(open && !task, (files) => addDroppedFiles(request, files))}
+      >
+        <QuestionHead
+          handle={handle}
+          request={request}
+          titleId={titleId}
+          state={t(...stateText(request, now))}
+          collapsed={view.collapsed}
+          onToggle={() => setView({ ...view, collapsed: !view.collapsed })}
+          onShowDetails={() => showDetails(true)}
+        />
+        <div className="question-body" hidden={view.collapsed}>
+          <div>
+            {guided && <GuidedTip open={open} submitLabel={submitLabel} />}
+            <p className="question-time">{t(...timingText(request, now))}</p>
+            {request.questions.map((question, index) => (
+              <QuestionField key={question.id} request={request} question={question} number={index + 1} open={open} />
+            ))}
+            <AttachmentList
+              attachments={draft.attachments}
+              disabled={task !== null}
+              removeTitle={t("移除", "Remove")}
+              onRemove={(removed) =>
+                changeDraft(request.id, { attachments: draft.attachments.filter((file) => file !== removed) })
+              }
+            />
+          </div>
+        </div>
+        {error && !view.collapsed && (
+          <p className="question-error" role="alert">
+            {error}
+          </p>
+        )}
+        <footer hidden={view.collapsed}>
+          <button type="button" className="button" disabled={task !== null} onClick={skip}>
+            {open ? t("跳过并关闭", "Skip and close") : t("关闭", "Close")}
+          </button>
+          {open && (
+            <button
+              type="submit"
+              className="button button-accent"
+              disabled={task !== null || !isComplete(request.questions, draft)}
+            >
+              {task === "submitting" ? t("提交中…", "Submitting…") : submitLabel}
+            </button>
+          )}
+        </footer>
+      </form>
+      {detailsOpen && <QuestionConversationDialog request={request} onClose={() => showDetails(false)} />}
+    </dialog>
+  );
+};
+
+/** The time. Until the given one has passed, it renders every second. */
+const useClock = (until: number): number => {
+  const [, tick] = useReducer((count: number) => count + 1, 0);
+  const now = Date.now();
+  const isTicking = now < until;
+  useEffect(() => {
+    if (!isTicking) return undefined;
+    const timer = setInterval(tick, 1_000);
+    return () => clearInterval(timer);
+  }, [isTicking]);
+  return now;
+};
+
+/** Files that are dropped here are meant for the answer, also when it takes none. */
+const fileDropHandlers = (accepts: boolean, onFiles: (files: readonly File[]) => unknown) => ({
+  onDragOver: (event: DragEvent): void => {
+    if (!event.dataTransfer.types.includes("Files")) return;
+    event.preventDefault();
+    event.stopPropagation();
+    event.dataTransfer.dropEffect = accepts ? "copy" : "none";
+  },
+  onDrop: (event: DragEvent): void => {
+    const files = [...event.dataTransfer.files];
+    if (files.length === 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (accepts) onFiles(files);
+  },
+});
