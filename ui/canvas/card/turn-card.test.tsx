@@ -2,7 +2,8 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
-import type { Card } from "#ui/store/app-state.ts";
+import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import type { Card, CardDelivery } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { deleteSubtree } from "#ui/store/editing/card-deletion.ts";
 import { applyNodeMediaStatus } from "#ui/store/streaming/stream-events.ts";
@@ -75,6 +76,32 @@ test("a card tells of the search for its pictures once its answer is there, and 
     "No suitable image",
     null,
   ]);
+});
+
+const sentAt = 1_000_000;
+
+test.each<[string, Partial<CardDelivery>, string, string, RegExp]>([
+  [
+    "leaves",
+    { progress: { phase: "uploading", uploadPercent: 40 } },
+    "Waiting for",
+    "Uploading attachments · 20s",
+    /Stop/,
+  ],
+  ["waits", { progress: { phase: "queued" } }, "Waiting for", "Still waiting for computer confirmation", /Stop/],
+  ["is lost", { state: "failed", finishedAt: sentAt + 3_000 }, "", "Delivery unconfirmed · 3sCheck", /Stop/],
+  ["stays here", { state: "failed", progress: { phase: "preparing" } }, "", "Send preparation failed · 20s", /Stop/],
+  ["was taken back", { state: "cancelled" }, "", "Delivery cancelled", /Delete/],
+])("the card of a message to a computer that %s", (_, fields, preview, delivery, action) => {
+  vi.useFakeTimers({ now: sentAt + 20_000 });
+  const state = fields.state ?? "sending";
+  const status = ({ sending: "streaming", failed: "error", cancelled: "cancelled", sent: "done" } as const)[state];
+  const message = { providerId: codexAgentProviderId, assistantMessage: "", status };
+  show({ ...message, delivery: { state, startedAt: sentAt, ...fields } });
+  expect(textOf(".turn-preview") ?? "").toContain(preview);
+  expect(textOf(".delivery-status")).toContain(delivery);
+  expect(textOf(".delivery-status")).not.toMatch(/Uploading.*Still|preparation.*Check/);
+  expect(screen.getByRole("button", { name: action })).toBeTruthy();
 });
 
 test("a card that ends keeps its cursor until the last words are painted", async () => {

@@ -2,16 +2,20 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
-import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
+import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { toNodeView } from "#engine/store/records/record-views.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { type Card, initialAppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
+import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { CardDetailPanel } from "./card-detail-panel.tsx";
 import { CardDetailErrorBoundary } from "./detail-error-boundary.tsx";
 
 setLanguage("en");
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  activityInboxStore.reset();
+});
 
 const cardOf = (id: string, fields: Partial<Card> = {}): Card => ({
   ...toNodeView(sampleNode({ id, userMessage: id })),
@@ -62,6 +66,43 @@ test("an agent's card from another device is readable", () => {
   show(cardOf("a", { providerId: claudeCodeProviderId, reasoningMessage: "[start]\n[end]", status: "cancelled" }));
   expect(textsOf(".detail-meta > span")).toEqual(["Claude Code", expect.any(String), "Cancelled"]);
   expect(textsOf(".reasoning > div")).toEqual(["The model did not return visible reasoning."]);
+});
+
+test.each<[string, Partial<Card>, string]>([
+  ["from another device", { status: "done" }, "This response came from Codex Agent on another device"],
+  ["that begins", { status: "streaming" }, "Waiting for activity from Codex Agent…"],
+  ["still to be delivered", { status: "streaming", delivery: { state: "sending", startedAt: 1 } }, ""],
+  ["that fails", { status: "error", agent: { type: "codex", activities: [] } }, "No execution activity is available"],
+])("the activities of a turn %s", (_, fields, text) => {
+  show(cardOf("a", { providerId: codexAgentProviderId, reasoningMessage: "Hm", ...fields }));
+  expect(textsOf(".agent-activity > p").join()).toContain(text);
+  expect(textsOf(".reasoning")).toHaveLength(text ? 1 : 0);
+});
+
+test("what an agent does is listed, and what it asked stands with the question", () => {
+  const step = { id: "codex:connection", kind: "tool", title: "<b>Connection</b>", status: "running" } as const;
+  const agent = { type: "codex", permissionMode: "read-only", activities: [step, step] } as const;
+  const questionActivity = {
+    status: "answered",
+    updatedAt: 1,
+    questions: [{ question: "Where?", answer: "Here" }],
+  } as const;
+  const notice = { id: "1", nodeId: "a", canvasId: "canvas", kind: "input", questionActivity } as const;
+  activityInboxStore.receive(notice);
+  activityInboxStore.receive({ ...notice, id: "2", questionActivity: { ...questionActivity, answerNodeId: "b" } });
+  show(cardOf("a", { providerId: codexAgentProviderId, status: "streaming", agent }));
+  expect(textsOf(".agent-activity header > span")).toEqual(["Read-only", "2", "2 running"]);
+  expect(textsOf(".agent-activity li .one-line")).toEqual([step.title, step.title]);
+  expect(textsOf(".clarifications > div")).toEqual(["Question: Where?Answer: Here"]);
+});
+
+test.each([
+  [0, "Worked for <1s"],
+  [3_725_000, "Worked for 1h 2m 5s"],
+  [3_600_000, "Worked for 1h"],
+])("a turn of %i ms", (codexDurationMs, text) => {
+  show(cardOf("a", { providerId: codexAgentProviderId, status: "done", codexDurationMs, assistantMessage: "" }));
+  expect(textsOf(".agent-footer")).toEqual([text]);
 });
 
 test("a card that cannot be drawn leaves a way back and a way out", () => {

@@ -1,5 +1,4 @@
-import { type ReactNode, useState } from "react";
-import { translateError } from "#engine/language/translate-error.ts";
+import { type ReactNode, useRef, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { fileNameFromPath, isLocalFilePath } from "#engine/remote/commands/local-paths.ts";
 import { keptFromCanvas } from "../../canvas-events.ts";
@@ -7,46 +6,59 @@ import { type ComputerFile, type FileMenuOpener, GeneratedFile } from "../files/
 import { ImageViewer } from "../files/image-viewer.tsx";
 import { TextButton } from "../files/text-button.tsx";
 import { useDuplicateImage } from "./image-registry.ts";
+import { MissingPicture, PictureState } from "./missing-picture.tsx";
 import { type GeneratedImageState, useGeneratedImage } from "./use-generated-image.ts";
+import { useSteadyText } from "./use-steady-text.ts";
 import "./generated-image.css";
 
-interface GeneratedImageProps extends ComputerFile {
+interface PictureProps extends ComputerFile {
   readonly alt: string;
   /** Without the menu of a file. */
   readonly previewOnly?: boolean;
   /** The picture stands in a card on the canvas. */
   readonly cardPreview?: boolean;
+}
+
+interface GeneratedImageProps extends PictureProps {
   /** Shown in place of the picture, which then opens from it. */
   readonly linkLabel?: ReactNode;
 }
 
 /** A picture on the card's computer. A press shows it large. Another picture starts anew. */
-export const GeneratedImage = (props: GeneratedImageProps) => (
-  <Picture key={`${props.nodeId} ${props.source}`} {...props} />
-);
+export const GeneratedImage = ({ linkLabel, ...props }: GeneratedImageProps) => {
+  const key = `${props.nodeId} ${props.source}`;
+  return linkLabel ? (
+    <PictureLink key={key} {...props}>
+      {linkLabel}
+    </PictureLink>
+  ) : (
+    <Picture key={key} {...props} />
+  );
+};
 
-const Picture = ({ nodeId, source, alt, previewOnly = false, cardPreview = false, linkLabel }: GeneratedImageProps) => {
+const Picture = ({ nodeId, source, alt, previewOnly = false, cardPreview = false }: PictureProps) => {
   const picture = useGeneratedImage(nodeId, source);
-  const isDuplicate = useDuplicateImage(linkLabel ? null : picture.image);
+  const isDuplicate = useDuplicateImage(picture.image);
   const [isOpen, setOpen] = useState(false);
+  const block = useRef<HTMLSpanElement>(null);
+  useSteadyText(block);
   if (isDuplicate) return null;
+
   const name = alt || fileNameFromPath(source);
   const file = previewOnly || !isLocalFilePath(source) ? undefined : { nodeId, source };
-  const open = (): void => setOpen(true);
+  const button = (opener?: FileMenuOpener) => (
+    <PictureButton picture={picture} alt={alt} opener={opener} onOpen={() => setOpen(true)} />
+  );
   return (
-    <span className="generated-file nodrag" {...keptFromCanvas}>
-      {linkLabel ? (
-        <PictureLink picture={picture} name={name} isAsked={isOpen} onOpen={open}>
-          {linkLabel}
-        </PictureLink>
-      ) : picture.image === null ? (
+    <span ref={block} className="generated-picture nodrag" {...keptFromCanvas}>
+      {picture.image === null ? (
         <MissingPicture picture={picture} name={name} cardPreview={cardPreview} />
       ) : file ? (
         <GeneratedFile {...file} opensAtPointer>
-          {(opener) => <PictureButton picture={picture} alt={alt} opener={opener} onOpen={open} />}
+          {button}
         </GeneratedFile>
       ) : (
-        <PictureButton picture={picture} alt={alt} onOpen={open} />
+        button()
       )}
       {isOpen && picture.image !== null && (
         <ImageViewer src={picture.image} alt={name} file={file} onClose={() => setOpen(false)} />
@@ -58,7 +70,7 @@ const Picture = ({ nodeId, source, alt, previewOnly = false, cardPreview = false
 interface PictureButtonProps {
   readonly picture: GeneratedImageState;
   readonly alt: string;
-  readonly opener?: FileMenuOpener;
+  readonly opener: FileMenuOpener | undefined;
   readonly onOpen: () => void;
 }
 
@@ -77,79 +89,35 @@ const PictureButton = ({ picture, alt, opener, onOpen }: PictureButtonProps) => 
       }
       onClick={onOpen}
     >
-      <img
-        src={picture.image ?? undefined}
-        alt={alt}
-        draggable={false}
-        onLoad={picture.shown}
-        onError={picture.broken}
-      />
+      <img src={picture.image ?? undefined} alt={alt} draggable={false} onError={picture.refuse} />
     </button>
   );
 };
 
-interface MissingPictureProps {
-  readonly picture: GeneratedImageState;
-  readonly name: string;
-  readonly cardPreview: boolean;
-}
-
-const MissingPicture = ({ picture, name, cardPreview }: MissingPictureProps) => {
+/** Who asks for a picture that is not there is told why. */
+const PictureLink = ({ nodeId, source, alt, children }: PictureProps & { readonly children: ReactNode }) => {
   const { t } = useLanguage();
-  if (!cardPreview) {
-    return (
-      <span className="generated-image is-missing">
-        <PictureState picture={picture} name={name} />
-      </span>
-    );
-  }
-  return picture.isLoading ? (
-    <span
-      className="generated-image is-missing is-loading"
-      role="img"
-      aria-label={t("正在加载图片", "Loading image")}
-    />
-  ) : (
-    <span className="generated-image is-missing">{name}</span>
-  );
-};
-
-const PictureState = ({ picture, name }: Omit<MissingPictureProps, "cardPreview">) => {
-  const { t } = useLanguage();
+  const picture = useGeneratedImage(nodeId, source);
+  const [state, setState] = useState<"closed" | "asked" | "open">("closed");
+  const name = alt || fileNameFromPath(source);
   return (
-    <span className="picture-state">
-      {name} ·{" "}
-      {picture.isLoading ? (
-        t("正在加载图片…", "Loading image…")
-      ) : (
+    <span className="generated-file nodrag" {...keptFromCanvas}>
+      <TextButton
+        title={t("打开图片预览", "Open image preview")}
+        busy={picture.image === null}
+        onPress={() => setState(picture.image === null ? "asked" : "open")}
+      >
+        {children}
+      </TextButton>
+      {state === "asked" && picture.image === null && (
         <>
-          {picture.failure !== null && `${translateError(picture.failure)} · `}
-          <button type="button" onClick={picture.retry}>
-            {t("图片暂未加载，点击重试", "Image unavailable · Retry")}
-          </button>
+          {" "}
+          <PictureState picture={picture} name={name} />
         </>
       )}
+      {state === "open" && picture.image !== null && (
+        <ImageViewer src={picture.image} alt={name} file={{ nodeId, source }} onClose={() => setState("closed")} />
+      )}
     </span>
-  );
-};
-
-interface PictureLinkProps {
-  readonly picture: GeneratedImageState;
-  readonly name: string;
-  /** Whether somebody wants to see it: then it is told why it does not show. */
-  readonly isAsked: boolean;
-  readonly onOpen: () => void;
-  readonly children: ReactNode;
-}
-
-const PictureLink = ({ picture, name, isAsked, onOpen, children }: PictureLinkProps) => {
-  const { t } = useLanguage();
-  return (
-    <>
-      <TextButton title={t("打开图片预览", "Open image preview")} busy={picture.image === null} onPress={onOpen}>
-        {children}
-      </TextButton>{" "}
-      {isAsked && picture.image === null && <PictureState picture={picture} name={name} />}
-    </>
   );
 };

@@ -10,9 +10,8 @@ export interface GeneratedImageState {
   readonly failure: unknown;
   /** Tries again at once, and then as often as at first. */
   readonly retry: () => void;
-  /** The page has shown the picture, or cannot. */
-  readonly shown: () => void;
-  readonly broken: () => void;
+  /** For a picture that the page cannot draw. */
+  readonly refuse: () => void;
 }
 
 interface Progress extends Pick<GeneratedImageState, "image" | "isLoading" | "failure"> {
@@ -69,8 +68,7 @@ export const useGeneratedImage = (nodeId: string, source: string): GeneratedImag
     isLoading,
     failure: progress.failure,
     retry: () => setProgress((now) => ({ ...now, isLoading: true, retries: 0, attempt: now.attempt + 1 })),
-    shown: () => setProgress((now) => (now.retries === 0 ? now : { ...now, retries: 0 })),
-    broken: () => {
+    refuse: () => {
       evictCachedImage(cacheKey);
       setProgress((now) => ({ ...now, image: null }));
     },

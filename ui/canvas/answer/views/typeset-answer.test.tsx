@@ -2,12 +2,16 @@
 import { cleanup, render, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
+import { resetImageCache } from "#ui/store/small-stores/generated-image-cache.ts";
 import { TypesetAnswer } from "./typeset-answer.tsx";
 
 // The formula library refuses pages without a doctype, and this one cannot be given any.
 vi.hoisted(() => Object.defineProperty(document, "compatMode", { value: "CSS1Compat" }));
 setLanguage("en");
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
 
 const typeset = async (text: string): Promise<HTMLElement> => {
   const { container } = render(<TypesetAnswer text={text} growing={false} cardPreview={false} />);
@@ -142,4 +146,43 @@ test("an answer that grows keeps the elements it has, and its first link finds t
   expect(container.querySelectorAll("ol > li")).toHaveLength(100);
   expect(container.querySelectorAll("ol")).toHaveLength(1);
   expect(container.querySelector("li")).toBe(firstItem);
+});
+
+/** What a card's computer would be asked for, and what the text shows. */
+const typesetAgentAnswer = async (text: string, baseSource?: string) => {
+  const asked = new Set<string>();
+  const ask = (result: unknown) => async (_nodeId: string, path: string) => {
+    asked.add(path);
+    return result;
+  };
+  const codex = { generatedFile: ask({ location: "remote" }), readGeneratedImage: ask("data:image/png;base64,AA==") };
+  vi.stubGlobal("api", { codex });
+  resetImageCache();
+  const { container } = render(
+    <TypesetAnswer text={text} growing={false} cardPreview={false} nodeId="card" baseSource={baseSource} />,
+  );
+  await waitFor(() => expect(container.querySelector(".markdown-unread, .is-missing, [aria-busy=true]")).toBeNull());
+  return { answer: container, asked: [...asked] };
+};
+
+test.each<[string, string, readonly string[], string]>([
+  ["file", "[notes](docs/a.txt)", ["/home/docs/a.txt"], "notes"],
+  ["file with blanks and a stray percent sign", "[notes](</a/100% b.txt>)", ["/a/100%25 b.txt"], "notes"],
+  ["picture", "![A tide](file:///a.png)", ["file:///a.png"], ""],
+  ["picture in a link", "[![A tide](/a.png)](https://example.org/)", ["/a.png"], ""],
+  ["link to a picture", "[the `tide`](/a.png)", ["/a.png"], "the tide"],
+  ["picture that is written twice", "![a](/a.png)\n\n![b](/./a.png)", ["/a.png"], ""],
+  ["link to the web", "[a](https://example.org/b.png)", [], "a"],
+  ["link that would run", "[a](javascript:alert(1)) <img src=/b.png>", [], "a <img src=/b.png>"],
+])("an agent's %s is text, or is asked for at its computer", async (_, text, paths, shown) => {
+  const { answer, asked } = await typesetAgentAnswer(text, "/home/README.md");
+  expect([asked, answer.textContent]).toEqual([paths, shown]);
+});
+
+test("a picture is folded away behind its revision", async () => {
+  const marker = { version: 1, output: "/b.png", inputs: ["/a.png"], relationship: "revision" };
+  const title = `mos-image-v1:${encodeURIComponent(JSON.stringify(marker))}`;
+  const { answer } = await typesetAgentAnswer(`![Generated image](/a.png)\n\n![Generated image](/b.png "${title}")`);
+  expect(answer.querySelectorAll("img")).toHaveLength(1);
+  expect(textsOf(answer, "[aria-expanded]")).toContain("Show previous image");
 });

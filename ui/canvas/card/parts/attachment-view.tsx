@@ -6,7 +6,7 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ImageViewer } from "../../answer/files/image-viewer.tsx";
 import { keptFromCanvas } from "../../canvas-events.ts";
 import { CardZoomContext } from "../card-zoom-context.ts";
-import { useAttachmentImage } from "./use-attachment-image.ts";
+import { memoryImageType, useAttachmentImage } from "./use-attachment-image.ts";
 import "./attachment-view.css";
 
 type AttachmentViewProps = {
@@ -30,7 +30,7 @@ const AttachmentChip = (props: AttachmentViewProps) => {
   const { t } = useLanguage();
   const near = useContext(CardZoomContext) === "near";
   const [reference] = useState(() => referenceOf(props));
-  const isImage = attachment.kind === "image";
+  const [isImage] = useState(() => attachment.kind === "image" || memoryImageType(attachment) !== null);
   const image = useAttachmentImage(reference, isImage && thumbnail && near);
   const [state, setState] = useState<"closed" | "opening" | "viewing" | "failed">("closed");
 

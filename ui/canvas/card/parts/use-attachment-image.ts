@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from "react";
-import type { AttachmentReference } from "#engine/host/api/data/attachment-api.ts";
+import type { AttachmentReference, PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import { memoizeSuccess } from "#engine/shared/async.ts";
+import { detectImageMediaType } from "#engine/store/records/attachment-content.ts";
+import type { CardAttachment } from "#engine/store/records/attachment-record.ts";
 
 interface AttachmentImage {
   /** An object address, valid as long as the view is there. */
@@ -18,7 +20,7 @@ export const useAttachmentImage = (reference: AttachmentReference, wanted: boole
     let held: string | null = null;
     let gone = false;
     load.current = memoizeSuccess(async () => {
-      held = await api.attachment.image(reference);
+      held = memoryImageAddress(reference) ?? (await api.attachment.image(reference));
       if (gone) URL.revokeObjectURL(held);
       else setAddress(held);
     });
@@ -39,4 +41,14 @@ export const useAttachmentImage = (reference: AttachmentReference, wanted: boole
   }, [missing]);
 
   return { address, load: () => load.current() };
+};
+
+/** An agent takes images as they are, among its other files. Only their content tells. */
+export const memoryImageType = (attachment: PendingAttachment | CardAttachment): string | null =>
+  "data" in attachment && attachment.kind === "file" ? detectImageMediaType(attachment.data) : null;
+
+const memoryImageAddress = (reference: AttachmentReference): string | null => {
+  const file = "pending" in reference && "data" in reference.pending ? reference.pending : null;
+  const type = file && memoryImageType(file);
+  return type ? URL.createObjectURL(new Blob([new Uint8Array(file.data)], { type })) : null;
 };
