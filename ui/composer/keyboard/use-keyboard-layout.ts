@@ -107,7 +107,5 @@ const followKeyboard = (field: HTMLElement): (() => void) | undefined => {
   };
 };
 
-const isListOpen = (field: HTMLElement, shell: HTMLElement): boolean => {
-  const list = document.getElementById(field.getAttribute("aria-controls") ?? "");
-  return field.getAttribute("aria-expanded") === "true" && shell.contains(list);
-};
+const isListOpen = (field: HTMLElement, shell: HTMLElement): boolean =>
+  shell.contains(document.getElementById(field.getAttribute("aria-controls") ?? ""));

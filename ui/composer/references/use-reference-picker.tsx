@@ -124,7 +124,6 @@ export const useReferencePicker = ({ engine, field, ...source }: ReferencePicker
     onInput: follow,
     onSelect: follow,
     "aria-autocomplete": "list",
-    "aria-expanded": list.isOpen,
     "aria-controls": list.isOpen ? listId : undefined,
     "aria-activedescendant": list.items.length > 0 ? `${listId}-${list.active}` : undefined,
   };
