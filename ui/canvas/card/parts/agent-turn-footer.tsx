@@ -16,15 +16,30 @@ interface AgentTurnFooterProps {
 
 /** Below an agent's finished turn: how long it worked, and its answer to take along. */
 export const AgentTurnFooter = ({ card, showCopy = true }: AgentTurnFooterProps) => {
+  const { providerId, status, codexDurationMs = -1 } = card;
+  if (!isAgentProvider(providerId) || status === "streaming") return null;
+  const worked = Number.isSafeInteger(codexDurationMs) && codexDurationMs >= 0 ? codexDurationMs : null;
+  return showCopy ? <FooterWithCopy cardId={card.id} worked={worked} /> : <Footer worked={worked} />;
+};
+
+interface FooterProps {
+  /** In milliseconds; null when unknown. */
+  readonly worked: number | null;
+  /** The answer to copy. */
+  readonly answer?: string | undefined;
+}
+
+const FooterWithCopy = ({ cardId, worked }: FooterProps & { readonly cardId: string }) => (
+  <Footer worked={worked} answer={useCard(cardId)?.assistantMessage} />
+);
+
+const Footer = ({ worked, answer = "" }: FooterProps) => {
   const { language } = useLanguage();
-  const answer = useCard(showCopy ? card.id : null)?.assistantMessage ?? "";
-  const { codexDurationMs: worked = -1 } = card;
-  const hasTime = Number.isSafeInteger(worked) && worked >= 0;
   const hasCopy = answer.trim() !== "";
-  if (!isAgentProvider(card.providerId) || card.status === "streaming" || !(hasTime || hasCopy)) return null;
+  if (worked === null && !hasCopy) return null;
   return (
     <div className="agent-footer" data-codex-turn-time="">
-      {hasTime && <span>{formatWorkedFor(worked, language)}</span>}
+      {worked !== null && <span>{formatWorkedFor(worked, language)}</span>}
       {hasCopy && <CopyButton key={answer} text={answer} />}
     </div>
   );
