@@ -5,7 +5,7 @@ import { openCanvas } from "#ui/store/canvases/open-canvas.ts";
 import { resetAppStore } from "#ui/store/reset-app-store.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
-import { resetQuestionStore } from "../questions/question-store.ts";
+import { resetQuestionStore } from "../questions/state/question-store.ts";
 
 /** What the interface remembers of the account on screen besides the app store. Each such store has its line here. */
 const clearSmallStores = (): void => {

@@ -2,16 +2,16 @@ import { type DragEvent, type MouseEvent, useEffect, useId, useReducer, useRef, 
 import { useLanguage } from "#engine/language/use-language.ts";
 import { AttachmentList } from "#ui/composer/parts/attachments/attachment-list.tsx";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
-import { isComplete } from "./answer-draft.ts";
+import { QuestionConversationDialog } from "../conversation/question-conversation-dialog.tsx";
+import { useDialogHandle } from "../placement/use-dialog-handle.ts";
+import { isComplete } from "../state/answer-draft.ts";
+import { addDroppedFiles } from "../state/question-attachments.ts";
+import { changeDraft, changeQuestionEntry, turnToQuestion, useQuestionEntry } from "../state/question-store.ts";
+import { isOpen, isQueued, lastDeadline, stateText, timingText } from "../state/question-timing.ts";
+import { skipQuestions, submitAnswers } from "../state/submit-answers.ts";
 import { GuidedTip } from "./guided-tip.tsx";
-import { addDroppedFiles } from "./question-attachments.ts";
-import { QuestionConversationDialog } from "./question-conversation-dialog.tsx";
 import { QuestionField } from "./question-field.tsx";
 import { QuestionHead } from "./question-head.tsx";
-import { changeDraft, changeQuestionEntry, turnToQuestion, useQuestionEntry } from "./question-store.ts";
-import { isOpen, isQueued, lastDeadline, stateText, timingText } from "./question-timing.ts";
-import { skipQuestions, submitAnswers } from "./submit-answers.ts";
-import { useDialogHandle } from "./use-dialog-handle.ts";
 import "./question-dialog.css";
 
 interface QuestionDialogProps {

@@ -1,5 +1,5 @@
 import type { Area } from "#ui/shared/viewport.ts";
-import type { Position } from "./question-store.ts";
+import type { Position } from "../state/question-store.ts";
 
 interface Surroundings {
   /** The part of the window that is seen. */

@@ -1,8 +1,8 @@
 import { isSameData } from "#engine/shared/plain-data.ts";
 import { textFieldSelector } from "#ui/shared/event-targets.ts";
 import { type Area, safeAreaInset, subscribeToViewport, visibleArea } from "#ui/shared/viewport.ts";
+import type { Position } from "../state/question-store.ts";
 import { placeDialog } from "./dialog-placement.ts";
-import type { Position } from "./question-store.ts";
 
 export interface PlacedDialog {
   readonly corner: () => Position;

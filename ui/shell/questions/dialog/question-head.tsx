@@ -1,8 +1,8 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { agentNames } from "#ui/agent/agent-names.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
+import type { DialogHandle } from "../placement/use-dialog-handle.ts";
 import { QuestionSwitcher } from "./question-switcher.tsx";
-import type { DialogHandle } from "./use-dialog-handle.ts";
 
 interface QuestionHeadProps {
   readonly handle: DialogHandle;

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, type RefObject, useLayoutEffect, useRef } from "react";
 import { trackDrag } from "#ui/shared/gestures/track-drag.ts";
+import { changeQuestionEntry, type Position, questionEntry } from "../state/question-store.ts";
 import { keepDialogPlaced, type PlacedDialog } from "./keep-dialog-placed.ts";
-import { changeQuestionEntry, type Position, questionEntry } from "./question-store.ts";
 
 const keyStep = 16;
 const directions: Readonly<Record<string, Position>> = {

@@ -2,9 +2,9 @@ import { useShallow } from "zustand/react/shallow";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { openCanvasQuestions } from "./question-choice.ts";
-import { turnToQuestion } from "./question-store.ts";
-import { closedText } from "./question-timing.ts";
+import { openCanvasQuestions } from "../state/question-choice.ts";
+import { turnToQuestion } from "../state/question-store.ts";
+import { closedText } from "../state/question-timing.ts";
 
 /** Leads to what else is asked on the open canvas. */
 export const QuestionSwitcher = ({ shownId }: { readonly shownId: string }) => {

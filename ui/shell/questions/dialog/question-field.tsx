@@ -5,8 +5,8 @@ import { AttachIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { useFieldText } from "#ui/shared/use-field-text.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { withEntry } from "#ui/store/immutable-updates.ts";
-import { pickFiles } from "./question-attachments.ts";
-import { changeDraft, useQuestionEntry } from "./question-store.ts";
+import { pickFiles } from "../state/question-attachments.ts";
+import { changeDraft, useQuestionEntry } from "../state/question-store.ts";
 
 interface QuestionFieldProps {
   readonly request: UserInputRequest;
