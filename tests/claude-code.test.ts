@@ -1,0 +1,38 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openWorld, type World } from "./whole-app.ts";
+
+let world: World;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+test("Claude Code works on a computer, hears what is said meanwhile, and goes on after a stop", async () => {
+  const person = await world.backend.auth.accounts.create();
+  await world.openComputer(person, { name: "Study" });
+  const phone = await world.openPhone("android", { screen: "phone" });
+  await phone.signIn(person.email);
+  const { page } = phone;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const message = page.locator(".composer-shell textarea");
+  const answer = page.locator(".detail-turn").last();
+
+  await button("Agent").click();
+  await button("Claude Code").click();
+  await page.getByRole("combobox", { name: "Execution computer" }).click();
+  await page.getByRole("option", { name: "Study" }).click();
+  await message.fill("!long 30000 100");
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await button("Send").click();
+  await answer.getByText("The moon pulls the sea").nth(1).waitFor();
+
+  await message.fill("Tidy the harbour");
+  await page.locator(".composer-live-input-actions").getByRole("button", { name: "Queue next turn" }).click();
+  await page.locator(".composer-queue").getByText("Queued · next turn").waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await button("Stop current turn and start the next queued message").click();
+  await button("Resume sending").click();
+  await answer.getByText("Tidy the harbour").waitFor();
+  await answer.getByText("Your message is now in").waitFor();
+  expect(await page.locator(".composer-queue").count()).toBe(0);
+});
