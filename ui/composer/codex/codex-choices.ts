@@ -23,14 +23,24 @@ export const useCodexOptions = (): CodexOptions | null => {
   return target && optionsOf(target, appStore.getState(), codex);
 };
 
-const optionsOf = (target: AgentTarget, state: AppState, codex: CodexState): CodexOptions =>
-  codexOptionsOf({
-    target,
-    defaults: codexDefaults(),
-    chosen: codex.settings?.key === settingsKey(state) ? codex.settings.settings : null,
-    toggles: togglesOf(state, codex),
-    card: selectedCard(state),
-  });
+let known: { readonly parts: readonly unknown[]; readonly options: CodexOptions } | undefined;
+
+/** Every key in the field asks for them, several times. */
+const optionsOf = (target: AgentTarget, state: AppState, codex: CodexState): CodexOptions => {
+  const card = selectedCard(state);
+  const parts = [target, codex, settingsKey(state), card?.model, card?.agent?.permissionMode];
+  if (!known?.parts.every((part, index) => part === parts[index])) {
+    const options = codexOptionsOf({
+      target,
+      defaults: codexDefaults(),
+      chosen: codex.settings?.key === settingsKey(state) ? codex.settings.settings : null,
+      toggles: togglesOf(state, codex),
+      card,
+    });
+    known = { parts, options };
+  }
+  return known.options;
+};
 
 const codexDefaults = () => parseCodexDefaults(readAgentDefaults("codex"));
 
