@@ -55,7 +55,7 @@ const ask = async (...requests: readonly UserInputRequest[]): Promise<void> => {
     render(
       <Profiler id="questions" onRender={onRender}>
         <div id="shell">
-          <ClarificationQuestions />
+          <ClarificationQuestions guided />
         </div>
       </Profiler>,
     );
@@ -177,6 +177,7 @@ test("an answer that comes after the wait is queued, until the question expires"
   expect(dialog()?.textContent).toContain("Waiting for your answer: 3s remaining.");
   await pass(3_000);
   expect(button("Queue answers").disabled).toBe(false);
+  expect(dialog()?.textContent).toContain("then click “Queue answers”");
   await pass(6_000);
   expect([title(), fields()[0]?.value]).toEqual(["Codex · Unanswered", "Heron"]);
 
@@ -185,6 +186,34 @@ test("an answer that comes after the wait is queued, until the question expires"
   vi.spyOn(console, "warn").mockImplementationOnce(() => undefined);
   await press("Close");
   expect(dialog()).toBeNull();
+});
+
+test("a finger must hold the dialog to move it, and there it stays while others are shown", async () => {
+  await ask(asked("first"), asked("second"));
+  const place = () => {
+    const { left, top } = (dialog() as HTMLElement).style;
+    return [left, top];
+  };
+  const usual = place();
+  const drag = async (holdMs: number): Promise<void> => {
+    const handle = button("Drag question window, or use arrow keys to move");
+    const finger = { pointerId: 1, pointerType: "touch", isPrimary: true, button: 0 };
+    fireEvent.pointerDown(handle, finger);
+    await pass(holdMs);
+    fireEvent.pointerMove(handle, { ...finger, clientX: 40, clientY: 50 });
+    fireEvent.pointerUp(handle, finger);
+  };
+  await drag(300);
+  expect(place()).toEqual(usual);
+  await drag(400);
+  expect(place()).toEqual(["40px", "50px"]);
+  for (const [id, expected] of [
+    ["second", usual],
+    ["first", ["40px", "50px"]],
+  ] as const) {
+    act(() => appStore.setState({ userInputFocusId: id }));
+    expect(place()).toEqual(expected);
+  }
 });
 
 test("a question that was answered on another device says so", async () => {
