@@ -13,8 +13,8 @@ import { slowDown } from "./canvas/page-watching.ts";
 
 /**
  * The agents' panels on a phone whose processor is slowed four times: how much longer a diff of 10,000 lines takes to show
- * than one of 100, and a key in the search over 2,000 plugins than one over 20. Then what a phone reads while it waits for
- * a computer that has just answered with ten large panels.
+ * than one of 100, and a key in the search over 2,000 plugins than one over 20, and what the dialogs leave behind. Then what
+ * a phone reads while it waits for a computer that has just answered with ten large panels.
  */
 const rounds = 9;
 
@@ -38,12 +38,26 @@ for (let round = 0; round < rounds; round += 1) {
   times.fewKeys.push(...(await page.evaluate(() => timeKeys(20))));
   times.manyKeys.push(...(await page.evaluate(() => timeKeys(2_000))));
 }
+
+const cdp = await page.context().newCDPSession(page);
+await cdp.send("Emulation.setCPUThrottlingRate", { rate: 1 });
+await cdp.send("Performance.enable");
+const countListeners = async (): Promise<number> => {
+  await cdp.send("HeapProfiler.collectGarbage");
+  const { metrics } = await cdp.send("Performance.getMetrics");
+  return metrics.find(({ name }) => name === "JSEventListeners")?.value ?? Number.NaN;
+};
+await page.evaluate(() => openAndCloseAll(1));
+const listeners = await countListeners();
+await page.evaluate(() => openAndCloseAll(20));
+const listenersLeft = (await countListeners()) - listeners;
 await browser.close();
 
 const compare = (long: readonly number[], short: readonly number[]): string =>
   `${median(long).toFixed(0)} ms, ${(median(long) / median(short)).toFixed(2)} times the ${median(short).toFixed(0)} ms`;
 console.log(`a diff of 10,000 lines shows after ${compare(times.longDiff, times.shortDiff)} of one of 100`);
 console.log(`a key in the search over 2,000 plugins takes ${compare(times.manyKeys, times.fewKeys)} over 20`);
+console.log(`opening and closing every dialog 20 times leaves ${listenersLeft} listeners`);
 
 const backend = await createBackend();
 const owner = await backend.auth.accounts.create();

@@ -1,7 +1,13 @@
 import { createRoot } from "react-dom/client";
 import { setLanguage } from "#engine/language/language-store.ts";
+import { claudeRemoteCommands } from "#engine/remote/commands/claude-commands.ts";
+import { codexPanelCommands } from "#engine/remote/commands/codex-panels.ts";
 import { wait } from "#engine/shared/async.ts";
 import { useClaudeCommandPanel } from "#ui/agent/claude-panel/use-claude-command-panel.tsx";
+import { useNativeCommandPanel } from "#ui/agent/codex-panel/use-native-command-panel.tsx";
+import { useClaudeInfoPanel } from "#ui/agent/dialogs/claude-info-panel.tsx";
+import { useReviewDialog } from "#ui/agent/dialogs/review-dialog.tsx";
+import { useStatusDialog } from "#ui/agent/dialogs/status-dialog.tsx";
 import "../../page/styles/page.css";
 
 declare global {
@@ -9,23 +15,41 @@ declare global {
   var timeDiff: (lines: number) => Promise<number>;
   /** From each key in the search over so many plugins to the frame that shows what was found. */
   var timeKeys: (plugins: number) => Promise<readonly number[]>;
+  /** Opens and closes every dialog so many times. */
+  var openAndCloseAll: (times: number) => Promise<void>;
 }
 
 const typed = ["1", "19", "1", ""];
 
-let answer: unknown;
+let answer: object;
 let answeredAt = 0;
 const ask = async (): Promise<unknown> => {
   await wait(50);
   answeredAt = performance.now();
-  return { command: answer };
+  return { command: answer, context: "All is well", ...answer };
 };
 
-let openPanel: ReturnType<typeof useClaudeCommandPanel>["open"];
+const useDialogs = () => ({
+  claude: useClaudeCommandPanel("card", ask),
+  codex: useNativeCommandPanel("card", ask),
+  info: useClaudeInfoPanel("card", ask),
+  status: useStatusDialog("Codex", "card", [{ label: "Model", value: "gpt-5.5-codex" }]),
+  review: useReviewDialog("card", ask),
+});
+
+let dialogs: ReturnType<typeof useDialogs>;
 const Panels = () => {
-  const { open, panel } = useClaudeCommandPanel("card", ask);
-  openPanel = open;
-  return panel;
+  dialogs = useDialogs();
+  const { claude, codex, info, status, review } = dialogs;
+  return (
+    <>
+      {claude.panel}
+      {codex.panel}
+      {info.panel}
+      {status.panel}
+      {review.panel}
+    </>
+  );
 };
 
 /** Until a frame after the first change below the element, if there is one already that matches. */
@@ -57,7 +81,7 @@ globalThis.timeDiff = async (lines) => {
   const file = { path: "tides.txt", status: "?", additions: lines, deletions: 0, hunks: [hunk] };
   answer = { diff: { totalFiles: 1, files: [file] } };
   const shown = nextChange(".diff-line");
-  openPanel("diff", "");
+  dialogs.claude.open("diff", "");
   const ms = (await shown) - answeredAt;
   await close();
   return ms;
@@ -71,7 +95,7 @@ globalThis.timeKeys = async (plugins) => {
     })),
   };
   const listed = nextChange(".entry");
-  openPanel("plugin", "");
+  dialogs.claude.open("plugin", "");
   await listed;
   const field = document.querySelector<HTMLInputElement>(".search-field > input");
   const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set;
@@ -86,6 +110,25 @@ globalThis.timeKeys = async (plugins) => {
   }
   await close();
   return times;
+};
+
+globalThis.openAndCloseAll = async (times) => {
+  answer = { items: [{ id: "1", title: "Gauge" }] };
+  const openers = [
+    ...codexPanelCommands.map((command) => () => dialogs.codex.open(command)),
+    ...claudeRemoteCommands.map((command) => () => dialogs.claude.open(command, "")),
+    () => dialogs.info.open("context", "all"),
+    () => dialogs.status.open(),
+    () => dialogs.review.open(),
+  ];
+  for (let time = 0; time < times; time += 1) {
+    for (const open of openers) {
+      const opened = nextChange(".panel");
+      void open();
+      await opened;
+      while (document.querySelector(".panel")) await close();
+    }
+  }
 };
 
 setLanguage("en");

@@ -1,6 +1,6 @@
 import { type ComponentType, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { PanelDialog } from "../dialogs/panel-dialog.tsx";
+import { closeButton, PanelDialog } from "../dialogs/panel-dialog.tsx";
 import { PanelSearch } from "../dialogs/panel-search.tsx";
 import { AnswerNotices, AnswerParts } from "./answer/answer-parts.tsx";
 import { ClaudeConfirmation } from "./claude-confirmation.tsx";
@@ -30,16 +30,11 @@ export const ClaudeCommandPanel = ({ onClose, ...options }: ClaudeCommandPanelPr
       data-panel={name}
       aria-label={`Claude Code /${name}`}
       title={name === "diff" ? t("代码改动 · /diff", "Code changes · /diff") : `Claude Code · /${name}`}
-      initialFocus={isPlugin ? ".search-field > input" : "button"}
+      initialFocus={isPlugin ? ".search-field > input" : closeButton}
       busy={panel.busy}
       onRefresh={() => panel.request({})}
-      tools={
-        isPlugin ? (
-          <PanelSearch label={t("搜索插件", "Search plugins")} pauseMs={0} onSearch={setQuery} />
-        ) : (
-          Controls && <Controls {...panel} />
-        )
-      }
+      search={isPlugin && <PanelSearch label={t("搜索插件", "Search plugins")} pauseMs={0} onSearch={setQuery} />}
+      tools={Controls && <Controls {...panel} />}
       progress={panel.busy && <ClaudeWaitNotice {...panel} />}
       error={panel.error}
       notices={

@@ -16,7 +16,7 @@ import { PanelDialog } from "../dialogs/panel-dialog.tsx";
 import { WebLink } from "../dialogs/panel-links.tsx";
 import { PanelSearch } from "../dialogs/panel-search.tsx";
 import { type Feedback, FeedbackForm } from "./feedback-form.tsx";
-import { PanelItem } from "./panel-item.tsx";
+import { PanelActions, PanelItem } from "./panel-item.tsx";
 import {
   type CommandPanel,
   type CommandPanelAction,
@@ -92,24 +92,12 @@ export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: N
       locked={busy}
       busy={busy}
       onRefresh={read}
-      tools={
-        <>
-          {command !== "usage" && (
-            <PanelSearch label={t("搜索命令结果", "Search command results")} pauseMs={180} onSearch={setQuery} />
-          )}
-          {actions.map((action) => (
-            <button
-              key={`${action.action} ${action.target} ${action.label}`}
-              type="button"
-              className="button"
-              disabled={busy}
-              onClick={() => press(action)}
-            >
-              {action.label}
-            </button>
-          ))}
-        </>
+      search={
+        command !== "usage" && (
+          <PanelSearch label={t("搜索命令结果", "Search command results")} pauseMs={180} onSearch={setQuery} />
+        )
       }
+      tools={actions.length > 0 && <PanelActions actions={actions} disabled={busy} onPress={press} />}
       progress={
         busy && (
           <OperationWaitNotice
@@ -136,9 +124,7 @@ export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: N
     >
       <div className="panel-body">
         {feedback && <FeedbackForm disabled={busy || confirmation !== null} onSend={confirmFeedback} />}
-        <WebLink url={url} className="panel-link is-lead">
-          {t("打开授权页面，完成后刷新", "Open authorization page, then refresh")}
-        </WebLink>
+        <WebLink url={url}>{t("打开授权页面，完成后刷新", "Open authorization page, then refresh")}</WebLink>
         {diff && <DiffViewer diff={diff} />}
         <GrowingList
           items={found}

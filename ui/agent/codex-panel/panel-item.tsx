@@ -44,20 +44,27 @@ const PanelItemDetails = ({ item, disabled, onPress }: Omit<PanelItemProps, "fol
       {text && <pre className="code-block">{text}</pre>}
       {links.length + actions.length > 0 && (
         <div className="entry-actions">
-          <PanelLinks links={links} />
-          {actions.map((action) => (
-            <button
-              key={`${action.action} ${action.target} ${action.label}`}
-              type="button"
-              className={actions.length === 1 ? "button button-lead" : "button"}
-              disabled={disabled}
-              onClick={() => onPress(action)}
-            >
-              {action.label}
-            </button>
-          ))}
+          <PanelLinks links={links} className="button" />
+          <PanelActions actions={actions} disabled={disabled} onPress={onPress} />
         </div>
       )}
     </>
   );
 };
+
+interface PanelActionsProps extends Pick<PanelItemProps, "disabled" | "onPress"> {
+  readonly actions: readonly CommandPanelAction[];
+}
+
+export const PanelActions = ({ actions, disabled, onPress }: PanelActionsProps) =>
+  actions.map((action) => (
+    <button
+      key={`${action.action} ${action.target} ${action.label}`}
+      type="button"
+      className={actions.length === 1 ? "button button-lead" : "button"}
+      disabled={disabled}
+      onClick={() => onPress(action)}
+    >
+      {action.label}
+    </button>
+  ));

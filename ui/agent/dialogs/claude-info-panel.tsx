@@ -5,7 +5,7 @@ import { readRecord, readText } from "#engine/shared/read-data.ts";
 import { WaitBox } from "#ui/shared/panel/wait-box.tsx";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
 import { type CommandDialog, useOpening } from "./command-dialog.ts";
-import { PanelDialog } from "./panel-dialog.tsx";
+import { closeButton, PanelDialog } from "./panel-dialog.tsx";
 
 export type ClaudeInfoKind = "context" | "usage";
 
@@ -68,7 +68,7 @@ const ClaudeInfoPanel = ({ kind, ask, onClose, ...opening }: ClaudeInfoPanelProp
       className="info-panel"
       aria-label={`Claude Code /${kind}`}
       title={`Claude Code · /${kind}`}
-      initialFocus="button"
+      initialFocus={closeButton}
       busy={busy}
       onRefresh={() => load(all)}
       tools={

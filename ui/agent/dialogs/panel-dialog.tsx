@@ -5,9 +5,14 @@ import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import "./panel-dialog.css";
 
+/** For `initialFocus`: "Refresh", which may stand before it, cannot keep the focus. */
+export const closeButton = ".panel-head > .icon-button";
+
 interface PanelDialogProps extends Omit<ComponentProps<typeof Dialog>, "titleButtons"> {
   readonly description?: string | undefined;
-  /** Search field and buttons; "Refresh" stands among them. */
+  /** A field, with "Refresh" beside it. Without one, that stands in the title row. */
+  readonly search?: ReactNode;
+  /** Further buttons and fields. */
   readonly tools?: ReactNode;
   readonly busy: boolean;
   readonly onRefresh: () => void;
@@ -21,7 +26,19 @@ interface PanelDialogProps extends Omit<ComponentProps<typeof Dialog>, "titleBut
 
 /** The dialog of a command that a computer answers. Its content is the scrolling `panel-body`. */
 export const PanelDialog = (props: PanelDialogProps) => {
-  const { description, tools, busy, onRefresh, progress, error, notices, children, ...dialog } = props;
+  const {
+    description,
+    search,
+    tools,
+    busy,
+    onRefresh,
+    progress,
+    error,
+    notices,
+    children,
+    className = "",
+    ...dialog
+  } = props;
   const { t } = useLanguage();
   const refresh = (
     <button type="button" className="button" disabled={busy} onClick={onRefresh}>
@@ -29,12 +46,18 @@ export const PanelDialog = (props: PanelDialogProps) => {
     </button>
   );
   return (
-    <Dialog {...dialog} aria-busy={busy} titleButtons={!tools && refresh}>
+    <Dialog
+      {...dialog}
+      className={`command-panel ${className}`.trim()}
+      aria-busy={busy}
+      titleButtons={!search && refresh}
+    >
       {description && <p className="panel-note">{description}</p>}
-      {tools && (
+      {(search || tools) && (
         <div className="panel-tools">
+          {search}
+          {search && refresh}
           {tools}
-          {refresh}
         </div>
       )}
       {progress}

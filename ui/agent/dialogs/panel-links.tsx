@@ -12,7 +12,7 @@ export const readPanelLink = readRecord<PanelLink>({ label: readText, url: readT
 interface WebLinkProps {
   readonly url: string | undefined;
   readonly children: string;
-  readonly className?: string;
+  readonly className?: string | undefined;
   readonly onFollow?: () => void;
 }
 
@@ -25,9 +25,13 @@ export const WebLink = ({ url, children, className = "panel-link", onFollow }: W
     </a>
   ) : null;
 
-export const PanelLinks = ({ links = [] }: { readonly links?: readonly PanelLink[] | undefined }) =>
+interface PanelLinksProps extends Pick<WebLinkProps, "className"> {
+  readonly links: readonly PanelLink[];
+}
+
+export const PanelLinks = ({ links, className }: PanelLinksProps) =>
   links.map(({ label, url }) => (
-    <WebLink key={`${label} ${url}`} url={url}>
+    <WebLink key={`${label} ${url}`} url={url} className={className}>
       {label}
     </WebLink>
   ));

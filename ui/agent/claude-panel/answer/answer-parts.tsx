@@ -44,16 +44,15 @@ export const AnswerParts = (panel: ClaudePanel) => {
       {command.name === "export" && content !== undefined && <ExportButtons {...panel} content={content} />}
       {loginId && <SignInBlock key={loginId} {...panel} />}
       {diff && <DiffViewer diff={diff} />}
-      {links.length > 0 && (
-        <div className="answer-links">
-          <PanelLinks links={links} />
-        </div>
-      )}
+      <PanelLinks links={links} />
       {reportHtml && <UsageReport html={reportHtml} />}
     </>
   );
 };
 
 /** There is neither a list nor anything that stands in its place. */
-const isEmpty = ({ items = [], content, choices, operationId, diff, reportHtml }: ClaudeCommandResult): boolean =>
-  items.length === 0 && [content, choices, operationId, diff, reportHtml].every((part) => part === undefined);
+const isEmpty = ({ items = [], ...others }: ClaudeCommandResult): boolean =>
+  items.length === 0 &&
+  [others.text, others.content, others.choices, others.operationId, others.diff, others.reportHtml].every(
+    (part) => part === undefined,
+  );

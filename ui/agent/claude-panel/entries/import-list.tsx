@@ -22,7 +22,7 @@ export const ImportList = ({ answered, busy, confirmation, request }: ClaudePane
         <div className="panel-tools">
           <button
             type="button"
-            className="button button-line"
+            className="button button-lead"
             disabled={busy || ids.length === 0}
             onClick={() => request({ action: "apply", target: command.target, content: JSON.stringify(ids) })}
           >

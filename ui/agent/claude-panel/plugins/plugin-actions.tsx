@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { type RefObject, useRef, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { commandPanelLabel } from "#engine/remote/commands/panel-labels.ts";
 import { moveFocusByArrows } from "#ui/shared/controls/menu-keys.ts";
@@ -19,15 +19,9 @@ export const PluginActions = ({ item, busy, run }: PluginActionsProps) => {
   const { language, t } = useLanguage();
   const { id, status = "", repositoryUrl } = item;
   const root = useRef<HTMLDivElement>(null);
-  const installButton = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   if (isOpen && busy) setOpen(false);
   const close = (): void => setOpen(false);
-  useOutsidePress([root], close);
-  useDismiss(isOpen, () => {
-    installButton.current?.focus();
-    close();
-  });
 
   const press = (action: string, scope = pluginScopes.find((known) => known === item.scope)): void => {
     close();
@@ -37,7 +31,6 @@ export const PluginActions = ({ item, busy, run }: PluginActionsProps) => {
     <div ref={root} className="entry-actions" data-plugin-menu-open={isOpen}>
       {status === "available" && (
         <button
-          ref={installButton}
           type="button"
           className="button button-lead"
           aria-haspopup="menu"
@@ -57,7 +50,7 @@ export const PluginActions = ({ item, busy, run }: PluginActionsProps) => {
       <WebLink className="button" url={repositoryUrl} onFollow={close}>
         {t("查看仓库", "View repository")}
       </WebLink>
-      {isOpen && <ScopeMenu onChoose={(scope) => press("install", scope)} />}
+      {isOpen && <ScopeMenu root={root} onChoose={(scope) => press("install", scope)} onClose={close} />}
     </div>
   );
 };
@@ -68,8 +61,20 @@ const actionsOf = (status: string): readonly string[] => {
   return ["details", status === "enabled" ? "disable" : "enable", "update", "uninstall", "configure"];
 };
 
-const ScopeMenu = ({ onChoose }: { readonly onChoose: (scope: PluginScope) => void }) => {
+interface ScopeMenuProps {
+  /** The buttons to which the menu belongs, that for installing first. */
+  readonly root: RefObject<HTMLElement | null>;
+  readonly onChoose: (scope: PluginScope) => void;
+  readonly onClose: () => void;
+}
+
+const ScopeMenu = ({ root, onChoose, onClose }: ScopeMenuProps) => {
   const { t } = useLanguage();
+  useOutsidePress([root], onClose);
+  useDismiss(true, () => {
+    root.current?.querySelector("button")?.focus();
+    onClose();
+  });
   const labels: Readonly<Record<PluginScope, string>> = {
     user: t("为我安装（个人范围）", "Install for you (user scope)"),
     project: t("为仓库所有协作者安装（项目范围）", "Install for all collaborators (project scope)"),
