@@ -12,24 +12,25 @@ import type { AttachmentRules, Sized } from "../draft/attachment-rules.ts";
 export const claudeAttachmentRules: AttachmentRules = {
   forAgent: true,
   filter: (waiting, offered) => {
-    const refusal = areTaken(offered, computerInUse()) ? sizeRefusal([...waiting, ...offered]) : outdatedApp();
-    return refusal === null ? { accepted: offered, refusals: [] } : { accepted: [], refusals: [refusal] };
+    const refusal = computerRefusal(computerInUse(), offered) ?? sizeRefusal([...waiting, ...offered]);
+    return refusal === null || offered.length === 0
+      ? { accepted: offered, refusals: [] }
+      : { accepted: [], refusals: [refusal] };
   },
 };
 
 const computerInUse = (): DeviceSnapshot | undefined => agentTargetStore.getState().target?.device?.snapshot;
 
-/** Whether the computer's app is new enough for files. */
-export const takesFiles = (computer: DeviceSnapshot | undefined): boolean => computer?.claudeCode?.tools === true;
-
-export const areTaken = (
-  files: readonly Pick<PendingAttachment, "kind">[],
+/** Why the computer takes no files, or not these; null when it does. */
+export const computerRefusal = (
   computer: DeviceSnapshot | undefined,
-): boolean =>
-  files.every(({ kind }) => takesFiles(computer) && (kind === "image" ? computer?.imageUpload : computer?.fileUpload));
-
-export const outdatedApp = (): string =>
-  pickText("请更新执行电脑的 App 以发送附件。", "Update the computer app to send attachments.");
+  files: readonly Pick<PendingAttachment, "kind">[] = [],
+): string | null => {
+  if (!computer) return pickText("连接执行电脑后可添加附件。", "Connect the execution computer to add attachments.");
+  const { claudeCode, imageUpload, fileUpload } = computer;
+  const isTaken = claudeCode?.tools && files.every(({ kind }) => (kind === "image" ? imageUpload : fileUpload));
+  return isTaken ? null : pickText("请更新执行电脑的 App 以发送附件。", "Update the computer app to send attachments.");
+};
 
 const sizeRefusal = (files: readonly Sized[]): string | null => {
   const bytes = files.reduce((total, { size }) => total + size, 0);
@@ -41,7 +42,7 @@ const sizeRefusal = (files: readonly Sized[]): string | null => {
 export const addFiles = (files: readonly File[]): Promise<void> =>
   addToDraft(currentDraftKey(appStore.getState()), claudeAttachmentRules, async () => {
     // Before they are read: they may be larger than the phone's memory.
-    const refusal = takesFiles(computerInUse()) ? sizeRefusal(files) : outdatedApp();
+    const refusal = computerRefusal(computerInUse()) ?? sizeRefusal(files);
     if (refusal) return { files: [], errors: [refusal] };
     const offered = files.map(async (file) => ({
       name: file.name,

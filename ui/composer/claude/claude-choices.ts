@@ -1,6 +1,7 @@
 import type { ClaudeSettings } from "#engine/remote/devices/device-records.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { saveAgentDefaults } from "../agent/agent-defaults.ts";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { type ClaudeOptions, claudeOptionsOf } from "./claude-options.ts";
 import {
@@ -29,10 +30,12 @@ const settingsOf = (canvasId: string | null, chosen: ClaudeState["settings"]): C
   return (canvasId !== null && readClaudeCanvasSettings(canvasId)) || readClaudeDefaults();
 };
 
+/** The user's own choice. */
 export const changeSettings = (changes: Partial<ClaudeSessionSettings>): void => {
   const canvasId = appStore.getState().currentCanvasId;
   const settings = { ...wantedSettings(), ...changes };
   saveClaudeSettings(canvasId, settings);
+  saveAgentDefaults("claude", changes);
   claudeStore.setState({ settings: { canvasId, settings } });
 };
 
@@ -68,12 +71,9 @@ export const carryChoicesTo = (canvasId: string, settings: ClaudeSessionSettings
 
 /** After a message has left from here, its settings are the usual ones. */
 export const keepChoices = (canvasId: string, sentWith: NextMessage): void => {
-  // Not those that a computer has told of its session: nobody has chosen them here.
-  const settings = readClaudeCanvasSettings(canvasId);
-  if (settings) {
-    saveClaudeSettings(canvasId, settings);
-    claudeStore.setState({ settings: { canvasId, settings } });
-  }
+  const settings = settingsOf(canvasId, claudeStore.getState().settings);
+  saveClaudeSettings(canvasId, settings);
+  claudeStore.setState({ settings: { canvasId, settings } });
   endNextMessage(sentWith);
 };
 

@@ -149,16 +149,17 @@ test("nothing is allowed without asking until that was confirmed once, and then 
   expect([select.textContent, select.classList.contains("is-warning")]).toEqual(["Bypass permissions", true]);
 });
 
-test("a session goes on as its computer runs it, and new ones do not take after that", async () => {
+test("a session goes on as its computer runs it, but new ones ask again", async () => {
   const { computer, lastSent } = await openComposer();
   const claudeSettings = { model: "claude-opus-5-5", permissionMode: "bypassPermissions", effort: "high" };
   computer.sessions.set("sea", { claudeSettings });
   await after(() => undefined, 6_000);
+  await choose("Claude Code reasoning effort", "Low");
   type("Go on");
   await press("Send");
-  expect(lastSent()).toMatchObject({ execution: { permissionMode: "bypassPermissions", effort: "high" } });
+  expect(lastSent()).toMatchObject({ execution: { permissionMode: "bypassPermissions", effort: "low" } });
   await beginSession();
-  expect(shown("Claude Code mode")).toBe("Manual");
+  expect([shown("Claude Code mode"), shown("Claude Code reasoning effort")]).toEqual(["Manual", "Low"]);
 });
 
 test("an older app gets what it knows, and no files", async () => {
@@ -170,6 +171,9 @@ test("an older app gets what it knows, and no files", async () => {
   type("Go on");
   await press("Send");
   expect(lastSent()?.execution).toMatchObject({ permissionMode: undefined, effort: undefined });
+  // It cannot be spoken to, but stopped.
+  type("Or rather");
+  expect(button("Stop").disabled).toBe(false);
 });
 
 test("a command waits for its own turn, and after a stop for the user", async () => {

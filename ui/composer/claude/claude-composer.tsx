@@ -9,7 +9,7 @@ import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
 import { useReferencePicker } from "../references/use-reference-picker.tsx";
-import { addFiles, outdatedApp, takesFiles } from "./claude-attachments.ts";
+import { addFiles, computerRefusal } from "./claude-attachments.ts";
 import { useNextMessage } from "./claude-choices.ts";
 import { ClaudeContextLine } from "./claude-context-line.tsx";
 import { claudeLiveInput, describeWaiting, isNoCommand, stopLabelOf } from "./claude-live-input.ts";
@@ -25,7 +25,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
   const { t } = useLanguage();
   const { session } = useNextMessage();
   const stopLabel = useAgentTarget(({ target }) => stopLabelOf(target?.waiting ?? []));
-  const canAttach = useAgentTarget(({ target }) => takesFiles(target?.device?.snapshot));
+  const attachmentRefusal = useAgentTarget(({ target }) => computerRefusal(target?.device?.snapshot));
   const queueAction = useQueueAction(claudeLiveInput);
   const field = useRef<HTMLTextAreaElement>(null);
   const references = useReferencePicker({
@@ -56,7 +56,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
           {references.toolbar}
         </>
       }
-      attachmentRefusal={canAttach ? undefined : outdatedApp()}
+      attachmentRefusal={attachmentRefusal}
       selects={<ClaudeSelects />}
       field={{
         placeholder: t("描述要 Claude Code 完成的任务…", "Describe the task for Claude Code…"),

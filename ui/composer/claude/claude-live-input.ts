@@ -22,6 +22,7 @@ export const claudeLiveInput: LiveInputEngine = {
       "Queue native commands as a separate turn instead of appending them to a running task.",
     ),
   imagesOnly: () => pickText("执行中追加仅支持文字和图片。", "Live input supports text and images."),
+  stopsUnheard: true,
 };
 
 export const describeWaiting = ({ mode, status }: PendingInput, { isOnItsWay, isStreaming }: QueuePlace): string => {

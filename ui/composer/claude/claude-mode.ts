@@ -9,7 +9,7 @@ import { takesMessages } from "../agent/target/takes-messages.ts";
 import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
 import { submitDraft } from "../draft/submit-draft.ts";
 import { carryReferencesTo, referencesIn } from "../references/reference-store.ts";
-import { areTaken, claudeAttachmentRules } from "./claude-attachments.ts";
+import { claudeAttachmentRules, computerRefusal } from "./claude-attachments.ts";
 import { carryChoicesTo, keepChoices, nextMessage, wantedSettings } from "./claude-choices.ts";
 import { claudeOptionsOf, settingsForComputer } from "./claude-options.ts";
 import { contentOf } from "./message-content.ts";
@@ -20,7 +20,8 @@ export const claudeMode: ComposerMode = {
   canSend: ({ text, attachments }) => {
     const message = nextMessage();
     if (!takesMessages() || lengthRefusal(contentOf(text, message)) || (message.goal && !goalOf(text))) return false;
-    return areTaken(attachments, agentTargetStore.getState().target?.device?.snapshot);
+    const computer = agentTargetStore.getState().target?.device?.snapshot;
+    return attachments.length === 0 || computerRefusal(computer, attachments) === null;
   },
   submit: async () => {
     const message = nextMessage();

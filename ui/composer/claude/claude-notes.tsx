@@ -5,7 +5,7 @@ import { AgentNotes } from "../agent/agent-notes.tsx";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
 import { Note } from "../parts/note.tsx";
-import { areTaken, outdatedApp } from "./claude-attachments.ts";
+import { computerRefusal } from "./claude-attachments.ts";
 import { useNextMessage } from "./claude-choices.ts";
 import { contentOf } from "./message-content.ts";
 
@@ -18,7 +18,9 @@ export const ClaudeNotes = () => {
     return (status === "cancelled" || status === "error") && delivery?.state !== "failed";
   });
   const attachments = useAppStore((state) => pendingAttachmentsFor(state));
-  const isReadable = useAgentTarget(({ target }) => !target?.device || areTaken(attachments, target.device.snapshot));
+  const refusal = useAgentTarget(
+    ({ target }) => attachments.length > 0 && computerRefusal(target?.device?.snapshot, attachments),
+  );
   return (
     <>
       {isBrokenOff && (
@@ -38,7 +40,7 @@ export const ClaudeNotes = () => {
           )}
         </Note>
       )}
-      {!isReadable && <Note role="alert">{outdatedApp()}</Note>}
+      {refusal && <Note role="alert">{refusal}</Note>}
       <AgentNotes contentOf={(text) => contentOf(text, message)} />
     </>
   );

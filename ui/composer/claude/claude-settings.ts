@@ -36,7 +36,9 @@ export const readClaudeCanvasSettings = (canvasId: string): ClaudeSessionSetting
 
 /** For this canvas, and for all new sessions from now on. */
 export const saveClaudeSettings = (canvasId: string | null, settings: ClaudeSessionSettings): void => {
-  saveAgentDefaults("claude", { ...settings });
+  const { permissionMode, ...others } = settings;
+  // A computer may have told this mode of its session. New ones have it only where the user has agreed to that here.
+  saveAgentDefaults("claude", permissionMode === "bypassPermissions" ? others : { ...settings });
   if (canvasId !== null) pageStorage.setItem(settingsKey(canvasId), JSON.stringify(settings));
 };
 

@@ -7,7 +7,7 @@ import type { ExecutionMode } from "./canvas-facts.ts";
  * What the shared parts ask of a mode: the rules by which it differs from the others.
  *
  * A mode is a folder beside `parts/` with one component, which gives this record and the mode's own controls to
- * `ComposerFrame`, and a line in the table of `composer.tsx`. Drafts, files, the lock of a message on its way, the field,
+ * `ComposerFrame`, and a line in the table of `mode-code.ts`. Drafts, files, the lock of a message on its way, the field,
  * the buttons and the soft keyboard are the same for all. `chat/` is the shortest example.
  */
 export interface ComposerMode {

@@ -32,7 +32,7 @@ interface ComposerFrameProps extends ComposerPlace {
   /** Buttons before the paper clip. */
   readonly tools: ReactNode;
   /** Why the paper clip cannot be used now. */
-  readonly attachmentRefusal?: string | undefined;
+  readonly attachmentRefusal?: string | null;
   /** What stands right above the field: notes, waiting messages, open lists. */
   readonly children?: ReactNode;
   /** A placeholder, keys that are taken before the field gets them, a paste of its own. */

@@ -33,7 +33,7 @@ export const useQueueAction = (engine: LiveInputEngine): SendButtonAction | unde
   const canSpeak = useAppStore(
     (state) => isSelectedStreaming(state) && state.settings?.agentLiveInputEnabled !== false,
   );
-  if (!canSpeak || isStopping || !hasText) return undefined;
+  if (!canSpeak || isStopping || !hasText || (engine.stopsUnheard && !isAllowed)) return undefined;
   return {
     name: "queue",
     label: t("排队下一轮", "Queue next turn"),

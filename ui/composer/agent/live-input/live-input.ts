@@ -29,6 +29,8 @@ export interface LiveInputEngine {
   readonly joinRefusal?: (content: string) => string | null;
   /** Said when other files than images are to go along. */
   readonly imagesOnly: () => string;
+  /** While its turn cannot be spoken to, it can be stopped whatever is written. Without this, the text comes first. */
+  readonly stopsUnheard?: boolean;
 }
 
 /** Whether the selected card's turn can be spoken to: it runs, its computer can be reached, and the user has not ruled it out. */

@@ -22,7 +22,7 @@ const gap = 8;
 interface AttachmentMenuProps {
   readonly rules: AttachmentRules;
   /** Why nothing can be attached now. */
-  readonly refusal?: string | undefined;
+  readonly refusal?: string | null | undefined;
 }
 
 /** The paper clip, and the menu of what can be attached. */
@@ -44,7 +44,7 @@ export const AttachmentMenu = ({ rules, refusal }: AttachmentMenuProps) => {
         aria-haspopup="menu"
         aria-expanded={open}
         aria-controls={open ? menuId : undefined}
-        disabled={isBusy || refusal !== undefined}
+        disabled={isBusy || Boolean(refusal)}
         {...press}
         onMouseDown={leaveFocusAlone}
       >
