@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import type { ResponseMediaItem } from "#engine/store/records/response-media.ts";
@@ -42,22 +42,28 @@ test.each([
   else expect(block?.textContent).toContain(above);
 });
 
-test("pictures that come later leave the blocks around them as they are", () => {
+test("pictures that come later leave the blocks around them as they are", async () => {
   const { container, rerender } = render(view(before + behind));
-  const blocks = [...container.querySelectorAll(".markdown-run > *")];
-  expect(blocks).toHaveLength(4);
+  // A text may be read over several tasks.
+  const blocksOnce = async (count: number): Promise<readonly Element[]> => {
+    const blocks = () => [...container.querySelectorAll(".markdown-run > *")];
+    await waitFor(() => expect(blocks()).toHaveLength(count));
+    return blocks();
+  };
+  const blocks = await blocksOnce(4);
   rerender(view(before + behind, [picture({ placementOffset: before.length })]));
-  const after = [...container.querySelectorAll(".markdown-run > *")];
-  expect([...after.slice(0, 2), ...after.slice(3)]).toEqual(blocks);
-  expect(after[2]?.textContent).toContain("<b>Tide</b> · Ann · CC0");
+  const [first, second, images, ...rest] = await blocksOnce(5);
+  expect([first, second, ...rest]).toEqual(blocks);
+  expect(images?.textContent).toContain("<b>Tide</b> · Ann · CC0");
 });
 
 test("a GIF is loaded after a tap, and leads to its page when it cannot be", async () => {
   render(
     view("The moon pulls.", [picture({ kind: "gif", url: "https://upload.wikimedia.org/wikipedia/commons/a.gif" })]),
   );
+  const placeholder = await screen.findByRole("button", { name: "Tap to load and play GIF" });
   expect(screen.queryByRole("img")).toBeNull();
-  fireEvent.click(await screen.findByRole("button", { name: "Tap to load and play GIF" }));
+  fireEvent.click(placeholder);
   fireEvent.error(screen.getByRole("img", { name: "Tide" }));
   const link = screen.getByRole("link", { name: "Image failed to load; open source" });
   expect([link.getAttribute("href"), link.getAttribute("rel")]).toEqual([picture().sourceUrl, "noopener noreferrer"]);
