@@ -53,7 +53,8 @@ test("pictures that come later leave the blocks around them as they are", async 
   const blocks = await blocksOnce(4);
   rerender(view(before + behind, [picture({ placementOffset: before.length })]));
   const [first, second, images, ...rest] = await blocksOnce(5);
-  expect([first, second, ...rest]).toEqual(blocks);
+  // The very same elements: a selection in them would be lost otherwise.
+  expect([first, second, ...rest].map((block) => blocks.findIndex((one) => one === block))).toEqual([0, 1, 2, 3]);
   expect(images?.textContent).toContain("<b>Tide</b> · Ann · CC0");
 });
 
