@@ -54,7 +54,7 @@ test("pictures that come later leave the blocks around them as they are", async 
   rerender(view(before + behind, [picture({ placementOffset: before.length })]));
   const [first, second, images, ...rest] = await blocksOnce(5);
   // The very same elements: a selection in them would be lost otherwise.
-  expect([first, second, ...rest].map((block) => blocks.findIndex((one) => one === block))).toEqual([0, 1, 2, 3]);
+  expect([first, second, ...rest].map((block) => block && blocks.indexOf(block))).toEqual([0, 1, 2, 3]);
   expect(images?.textContent).toContain("<b>Tide</b> · Ann · CC0");
 });
 
