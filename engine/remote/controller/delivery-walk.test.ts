@@ -18,7 +18,7 @@ const steps = 150;
 let world: RelayWorld;
 beforeAll(async () => {
   world = await RelayWorld.open();
-}, 60_000);
+});
 afterAll(() => world.close());
 afterEach(() => {
   vi.restoreAllMocks();

@@ -7,7 +7,7 @@ let world: RelayWorld;
 let scene: AgentScene;
 beforeAll(async () => {
   world = await RelayWorld.open();
-}, 60_000);
+});
 afterAll(() => world.close());
 beforeEach(async () => {
   scene = await AgentScene.open(world);
@@ -218,7 +218,7 @@ test("a switch of accounts at any moment ends the sending, and the message runs 
     expect(scene.ranTexts.filter((ran) => ran === text)).toEqual([text]);
   }
   expect(moment).toBeGreaterThan(10);
-}, 60_000);
+});
 
 test("of two computers that claim a card none is told, and of two apps on one the one at work", async () => {
   const other = scene.addComputer("Laptop");

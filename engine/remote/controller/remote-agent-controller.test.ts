@@ -10,7 +10,7 @@ let scene: AgentScene;
 let controller: RemoteAgentController;
 beforeAll(async () => {
   world = await RelayWorld.open();
-}, 60_000);
+});
 afterAll(() => world.close());
 beforeEach(async () => {
   scene = await AgentScene.open(world);

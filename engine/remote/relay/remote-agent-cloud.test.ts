@@ -18,7 +18,7 @@ const epoch = newId();
 
 beforeAll(async () => {
   world = await RelayWorld.open();
-}, 60_000);
+});
 afterAll(() => world.close());
 beforeEach(async () => {
   world.network.faults.clear();

@@ -18,7 +18,7 @@ let computer: Computer;
 let folder: string;
 beforeAll(async () => {
   world = await openWorld();
-}, 60_000);
+});
 afterAll(() => world.network.close());
 beforeEach(async () => {
   installTestPage().setHidden(true);
@@ -40,13 +40,11 @@ beforeEach(async () => {
 });
 
 const pace = { firstMs: 0, activityMs: 0, charactersPerSecond: 20_000 };
-vi.setConfig({ testTimeout: 60_000 });
-const soon = <Result>(look: () => Result | Promise<Result>): Promise<Result> => vi.waitFor(look, 20_000);
 
 /** Begins a session with the message, and answers its card. */
 const begin = async (content: string): Promise<{ readonly canvasId: string; readonly nodeId: string }> => {
   const { api } = phone;
-  const device = await soon(async () => {
+  const device = await vi.waitFor(async () => {
     const [found] = await api.remoteAgent.devices();
     if (!found) throw new Error("The computer is not there yet");
     return found;
@@ -68,11 +66,11 @@ test("a message to a computer becomes a card of the canvas, and its end is told 
   api.notifications.onNotice((notice) => notices.push(notice));
   const { canvasId, nodeId } = await begin("!long 400 400");
   expect(phases.slice(0, 2)).toEqual(["preparing", "submitting"]);
-  await soon(async () => {
+  await vi.waitFor(async () => {
     await api.remoteAgent.devices();
     expect(notices).toMatchObject([{ id: `terminal:${nodeId}`, kind: "done", canvasId }]);
   });
-  await soon(async () => {
+  await vi.waitFor(async () => {
     await api.remoteAgent.card(canvasId, nodeId);
     expect(await api.node.tree(canvasId)).toMatchObject([{ id: nodeId, status: "done" }]);
   });
@@ -92,7 +90,7 @@ test("a running card stops when its computer says so, whether or not sync has br
 test("an agent's questions are answered from here", async () => {
   const { api } = phone;
   const { nodeId } = await begin("!ask");
-  const set = await soon(async () => {
+  const set = await vi.waitFor(async () => {
     const [found] = await api.userInput.list();
     expect(found?.nodeId).toBe(nodeId);
     return found;
@@ -103,7 +101,7 @@ test("an agent's questions are answered from here", async () => {
 test("the files that an answer names are read from the computer, and leave nothing in the cloud", async () => {
   const { api, services } = phone;
   const { canvasId, nodeId } = await begin("Hello");
-  await soon(async () => {
+  await vi.waitFor(async () => {
     await api.remoteAgent.card(canvasId, nodeId);
     expect(await api.node.tree(canvasId)).toHaveLength(1);
   });
@@ -119,7 +117,7 @@ test("the files that an answer names are read from the computer, and leave nothi
   ).toHaveLength(1);
   expect(await api.codex.readGeneratedImage(newId(), "images/tide.png")).toBeNull();
   const userId = (await services.auth.userId()) ?? "";
-  await soon(async () => {
+  await vi.waitFor(async () => {
     const { data } = await services.auth.clientOf(userId).attachments.list(`${userId}/transfers`);
     expect(data).toEqual([]);
   });
