@@ -132,6 +132,18 @@ test("a memory file is saved under its own name, also after another could not be
   expect(panel.asked().slice(1)).toEqual(["read a.md", "read b.md", "save a.md New 1"]);
 });
 
+test("the configuration of one plugin does not stand under the name of another that could not be read", async () => {
+  const panel = openPanel("plugin");
+  await panel.answer({ items: ["a", "b"].map((id) => ({ id, title: id, status: "enabled" })) });
+  fireEvent.click(screen.getAllByRole("button", { name: "Configure" })[0] ?? document.body);
+  await panel.answer({ content: '{"token":"of a"}' });
+  const field = () => screen.getByLabelText<HTMLTextAreaElement>("Plugin configuration").value;
+  expect(field()).toBe('{"token":"of a"}');
+  fireEvent.click(screen.getAllByRole("button", { name: "Configure" })[1] ?? document.body);
+  await panel.refuse("Permission denied");
+  expect([field(), screen.getByLabelText<HTMLInputElement>("Plugin or marketplace").value]).toEqual(["", "b"]);
+});
+
 test("what is imported is what the user sees in the question", async () => {
   const items = [
     { id: "1", title: "Settings", scope: "user" },

@@ -74,7 +74,7 @@ export const useClaudeCommands = ({ firstCommand, ask, request }: ClaudeCommands
   const requestFirst = useEffectEvent(() => requestClaudeCommand(firstCommand));
   useEffect(() => requestFirst(), []);
 
-  // A press ends the polling until it has its answer, and so does a question. Nothing that is read or typed meanwhile is lost.
+  // Nobody presses a button for these, so they show no progress, and give way to what the user does or is asked.
   const poll = request.busy || confirmation ? null : pollOf(answered, error);
   usePolling(poll && `${poll.action} ${poll.target}`, {
     read: async () => poll && { command: poll, answer: await askComputer(poll) },

@@ -128,11 +128,10 @@ export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: N
         {diff && <DiffViewer diff={diff} />}
         <GrowingList
           items={found}
+          keyOf={({ id }) => id}
           query={query}
           paused={busy}
-          renderItem={(item) => (
-            <PanelItem key={item.id} item={item} folds={command === "mcp"} disabled={busy} onPress={press} />
-          )}
+          renderItem={(item) => <PanelItem item={item} folds={command === "mcp"} disabled={busy} onPress={press} />}
         />
         {isIdle && found.length === 0 && !diff && !feedback && (
           <p className="empty-state">

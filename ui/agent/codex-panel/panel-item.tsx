@@ -16,7 +16,7 @@ export const PanelItem = ({ item, folds, disabled, onPress }: PanelItemProps) =>
   const [isUnfolded, setUnfolded] = useState(false);
   const title = <b>{item.title || item.id}</b>;
   return (
-    <li className="entry">
+    <>
       {folds ? (
         <button
           type="button"
@@ -31,7 +31,7 @@ export const PanelItem = ({ item, folds, disabled, onPress }: PanelItemProps) =>
         <p className="entry-head">{title}</p>
       )}
       {(isUnfolded || !folds) && <PanelItemDetails item={item} disabled={disabled} onPress={onPress} />}
-    </li>
+    </>
   );
 };
 

@@ -13,7 +13,7 @@ import { UsageReport } from "./usage-report.tsx";
 /** What came of the last press. It stands above the list, because the press may have been far down in it. */
 export const AnswerNotices = (panel: ClaudePanel) => {
   const { t } = useLanguage();
-  const { text, approval, running } = panel.answered.result;
+  const { items = [], text, approval, running } = panel.answered.result;
   return (
     <>
       {running && (
@@ -25,16 +25,18 @@ export const AnswerNotices = (panel: ClaudePanel) => {
         />
       )}
       {approval && <InstallApproval {...panel} approval={approval} />}
-      {text && <pre className="code-block">{text}</pre>}
+      {items.length > 0 && <AnswerText text={text} />}
     </>
   );
 };
+
+const AnswerText = ({ text }: Pick<ClaudeCommandResult, "text">) => text && <pre className="code-block">{text}</pre>;
 
 /** All that an answer can hold besides a list, in whatever panel it comes. */
 export const AnswerParts = (panel: ClaudePanel) => {
   const { t } = useLanguage();
   const { command, result } = panel.answered;
-  const { revision, content, loginId, diff, links = [], reportHtml } = result;
+  const { items = [], text, revision, content, loginId, diff, links = [], reportHtml } = result;
   return (
     <>
       {!panel.busy && isEmpty(result) && command.action !== "apply" && (
@@ -46,6 +48,7 @@ export const AnswerParts = (panel: ClaudePanel) => {
       {diff && <DiffViewer diff={diff} />}
       <PanelLinks links={links} />
       {reportHtml && <UsageReport html={reportHtml} />}
+      {items.length === 0 && <AnswerText text={text} />}
     </>
   );
 };

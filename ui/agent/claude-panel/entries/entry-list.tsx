@@ -13,10 +13,11 @@ export const EntryList = ({ answered, latest, busy, request }: ClaudePanel) => {
   return (
     <GrowingList
       items={answered.result.items ?? []}
+      keyOf={entryKey}
       query=""
       paused={busy}
       renderItem={(item) => (
-        <Entry key={entryKey(item)} item={item}>
+        <Entry item={item}>
           {actionsOf && (
             <div className="entry-actions">
               {actionsOf(item).map((action, _, { length }) => (

@@ -13,7 +13,7 @@ interface EntryProps {
 export const Entry = ({ item: { id, title, status, detail }, title: head, children }: EntryProps) => {
   const { language } = useLanguage();
   return (
-    <li className="entry">
+    <>
       <div className="entry-head">
         {head ?? <b>{title || id}</b>}
         {status && (
@@ -24,7 +24,7 @@ export const Entry = ({ item: { id, title, status, detail }, title: head, childr
       </div>
       {detail && <p className="entry-text">{detail}</p>}
       {children}
-    </li>
+    </>
   );
 };
 

@@ -32,11 +32,11 @@ export const ImportList = ({ answered, busy, confirmation, request }: ClaudePane
       )}
       <GrowingList
         items={items}
+        keyOf={entryKey}
         query=""
         paused={busy}
         renderItem={(item) => (
           <Entry
-            key={entryKey(item)}
             item={item}
             title={
               <>

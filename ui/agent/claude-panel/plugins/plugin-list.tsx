@@ -13,12 +13,14 @@ interface PluginListProps extends ClaudePanel {
 }
 
 export const PluginList = ({ query, ...panel }: PluginListProps) => {
-  const { answered, latest, busy, request } = panel;
+  const { answered, latest, busy, request, setContent } = panel;
   const [form, setForm] = useState<PluginCommand>(latest);
   const { items = noItems } = answered.result;
   const found = useMemo(() => filterPanelItems(items, query, describeItem), [items, query]);
   const run = (command: PluginCommand): void => {
     setForm(command);
+    // The text of one plugin must not stand under the name of another, should that not be read.
+    if (command.action === "configure") setContent("");
     request(command);
   };
   return (
@@ -26,10 +28,11 @@ export const PluginList = ({ query, ...panel }: PluginListProps) => {
       <PluginManagementForm {...panel} form={form} onChange={setForm} />
       <GrowingList
         items={found}
+        keyOf={entryKey}
         query={query}
         paused={busy}
         renderItem={(item) => (
-          <Entry key={entryKey(item)} item={item}>
+          <Entry item={item}>
             <PluginActions item={item} busy={busy} run={run} />
           </Entry>
         )}
