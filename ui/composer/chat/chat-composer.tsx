@@ -4,6 +4,7 @@ import { ComposerCard } from "../parts/composer-card.tsx";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
 import { ChatContextLine } from "./chat-context-line.tsx";
 import { chatMode } from "./chat-mode.ts";
+import { ChatNotes } from "./chat-notes.tsx";
 import { useChatStore } from "./chat-store.ts";
 import { ModelSelects } from "./model-selects.tsx";
 import { ResponseImagesToggle } from "./response-images-toggle.tsx";
@@ -32,7 +33,9 @@ export const ChatComposer = (place: ComposerPlace) => {
         </>
       }
       selects={<ModelSelects />}
-    />
+    >
+      <ChatNotes />
+    </ComposerFrame>
   );
 };
 

@@ -5,7 +5,7 @@ import { LiveInputControls, useQueueAction } from "../agent/live-input/live-inpu
 import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";
 import { SessionStatus } from "../agent/session-status.tsx";
 import { stopOnEscape } from "../agent/stop-on-escape.ts";
-import { useAgentTarget } from "../agent/target/agent-target.ts";
+import { isOutOfReach, useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
 import { useReferencePicker } from "../references/use-reference-picker.tsx";
@@ -26,6 +26,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
   const { session } = useNextMessage();
   const stopLabel = useAgentTarget(({ target }) => stopLabelOf(target?.waiting ?? []));
   const attachmentRefusal = useAgentTarget(({ target }) => computerRefusal(target?.device?.snapshot));
+  const isRemoteOffline = useAgentTarget(isOutOfReach);
   const queueAction = useQueueAction(claudeLiveInput);
   const field = useRef<HTMLTextAreaElement>(null);
   const references = useReferencePicker({
@@ -50,6 +51,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
           <SessionStatus />
         </>
       )}
+      isRemoteOffline={isRemoteOffline}
       tools={
         <>
           <ClaudeToggles />

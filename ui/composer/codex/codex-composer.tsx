@@ -7,7 +7,7 @@ import { LiveInputControls, useQueueAction } from "../agent/live-input/live-inpu
 import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";
 import { SessionStatus } from "../agent/session-status.tsx";
 import { stopOnEscape } from "../agent/stop-on-escape.ts";
-import { useAgentTarget } from "../agent/target/agent-target.ts";
+import { isOutOfReach, useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
 import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
@@ -31,7 +31,8 @@ export const CodexFollower = () => {
 
 export const CodexComposer = (place: ComposerPlace) => {
   const { t } = useLanguage();
-  const waiting = useAgentTarget(({ target }) => target?.waiting);
+  const stopLabel = useAgentTarget(({ target }) => stopLabelOf(target?.waiting ?? []));
+  const isRemoteOffline = useAgentTarget(isOutOfReach);
   const queueAction = useQueueAction(codexLiveInput);
   const field = useRef<HTMLTextAreaElement>(null);
   const references = useReferencePicker({
@@ -51,6 +52,7 @@ export const CodexComposer = (place: ComposerPlace) => {
           <SessionStatus />
         </>
       )}
+      isRemoteOffline={isRemoteOffline}
       tools={
         <>
           <CodexToggles />
@@ -65,7 +67,7 @@ export const CodexComposer = (place: ComposerPlace) => {
         onKeyDown: (event) => references.onKeyDown(event) || stopOnEscape(event),
       }}
       sendAction={queueAction}
-      stopLabel={stopLabelOf(waiting ?? [])}
+      stopLabel={stopLabel}
     >
       <CodexNotes />
       <LiveInputQueue engine={codexLiveInput} describe={describeWaiting} />

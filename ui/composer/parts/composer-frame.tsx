@@ -31,6 +31,8 @@ interface ComposerFrameProps extends ComposerPlace {
   readonly target?: (collapseButton: ReactNode) => ReactNode;
   /** Buttons before the paper clip. */
   readonly tools: ReactNode;
+  /** The computer that the tools are for cannot be reached. */
+  readonly isRemoteOffline?: boolean | undefined;
   /** Why the paper clip cannot be used now. */
   readonly attachmentRefusal?: string | null;
   /** What stands right above the field: notes, waiting messages, open lists. */
@@ -53,7 +55,7 @@ export const ComposerFrame = (props: ComposerFrameProps) => {
   return (
     <ComposerCard context={props.context} modeChoice={props.modeChoice}>
       {target && <div className="composer-target">{target(collapseButton)}</div>}
-      <div className="composer-primary-actions">
+      <div className="composer-primary-actions" data-remote-offline={props.isRemoteOffline || undefined}>
         <div className="composer-leading-actions">
           {props.tools}
           <AttachmentMenu rules={mode.attachmentRules} refusal={props.attachmentRefusal} />

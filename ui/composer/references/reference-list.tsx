@@ -11,6 +11,7 @@ import {
   referenceName,
 } from "./reference-items.ts";
 import { referenceKindIcons, referenceKindLabels } from "./reference-kinds.ts";
+import "#ui/shared/panel/suggestions.css";
 import "./references.css";
 
 interface ReferenceListProps {
@@ -105,7 +106,7 @@ const ReferenceGroup = ({
   if (members.length === 0) return null;
   return (
     <fieldset aria-label={t(...referenceKindLabels[kind])}>
-      <h4>
+      <h4 role="presentation">
         {t(...referenceKindLabels[kind])} <span>{members.length}</span>
       </h4>
       {members.map((item, place) => (

@@ -48,4 +48,8 @@ export const agentTargetStore = createStore<AgentTargetState>(() => ({ target: n
 export const useAgentTarget = <Selected>(selector: (state: AgentTargetState) => Selected): Selected =>
   useStore(agentTargetStore, selector);
 
+/** There is no computer to speak to: none was chosen, it is offline, or this phone is. */
+export const isOutOfReach = ({ target }: AgentTargetState): boolean =>
+  target === null || !target.online || (target.newSession ? target.device === null : target.state === "offline");
+
 export const resetAgentTarget = (): void => agentTargetStore.setState(agentTargetStore.getInitialState(), true);
