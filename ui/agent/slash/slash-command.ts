@@ -1,0 +1,92 @@
+import { findCommand, parseSlashCommand } from "./slash-parse.ts";
+
+/** A command that the composer of an agent offers. */
+export type SlashCommand = NativeCommand | AppCommand;
+
+/** The agent understands it by itself: what is typed goes out as an ordinary message. */
+interface NativeCommand extends DescribedCommand {
+  readonly native: true;
+}
+
+interface AppCommand extends DescribedCommand {
+  readonly native?: undefined;
+  /** Picking it in the menu runs it at once. */
+  readonly openOnSelect?: boolean;
+  /**
+   * Returns false when it was not carried out, or the text to tell of it, now or later. What it throws is shown below the
+   * draft, which then stays as it is.
+   */
+  readonly run: (args: string) => unknown;
+}
+
+export interface DescribedCommand extends Partial<CommandTexts> {
+  /** In lower case, without the slash. */
+  readonly name: string;
+  readonly aliases?: readonly string[] | undefined;
+}
+
+/** The app knows most commands and has texts of its own for them, see `attachCommandHelp`. */
+export interface CommandTexts {
+  readonly description: string;
+  /** A short line for lists. */
+  readonly summary: string | undefined;
+  readonly usage: string;
+  readonly details: string;
+  readonly examples: readonly string[];
+  readonly note: string | undefined;
+  /** The address of the agent's own page on its commands. */
+  readonly reference: string;
+}
+
+export interface CommandLists {
+  readonly commands: readonly SlashCommand[];
+  /** Words that are answered with the news that they are gone, besides those that no agent has here. */
+  readonly removedCommands?: readonly string[];
+  /** Words that go to the agent whatever else is said of them. */
+  readonly nativeCommands?: readonly string[];
+}
+
+/** What becomes of a draft when it is sent. */
+export type CommandChoice =
+  | { readonly kind: "message" }
+  | { readonly kind: "removed"; readonly name: string }
+  | { readonly kind: "run"; readonly run: AppCommand["run"]; readonly args: string }
+  | { readonly kind: "unknown"; readonly name: string; readonly args: string };
+
+const message: CommandChoice = { kind: "message" };
+
+export const chooseCommand = (text: string, lists: CommandLists): CommandChoice => {
+  const { commands, removedCommands = [], nativeCommands = [] } = lists;
+  const typed = parseSlashCommand(text);
+  if (!typed || nativeCommands.includes(typed.name)) return message;
+  const { name, args } = typed;
+  if (replacedCommands.includes(name) || removedCommands.includes(name)) return { kind: "removed", name };
+  const command = findCommand(commands, name);
+  if (!command) return { kind: "unknown", name, args };
+  return command.native ? message : { kind: "run", run: command.run, args };
+};
+
+/** The composers have controls for these. */
+const replacedCommands: readonly string[] = [
+  "batch",
+  "loop",
+  "copy",
+  "fast",
+  "goal",
+  "plan",
+  "step",
+  "stop",
+  "model",
+  "permission",
+  "permissions",
+  "effort",
+  "approvals",
+  "allowed-tools",
+];
+
+/** Those that the draft may become. With arguments it is none of them any more. */
+export const matchingCommands = (text: string, commands: readonly SlashCommand[]): readonly SlashCommand[] => {
+  if (!text.startsWith("/") || /[\r\n]/.test(text)) return [];
+  const query = text.trim().slice(1).toLowerCase();
+  return commands.filter(({ name, aliases = [] }) => [name, ...aliases].some((word) => word.startsWith(query)));
+};
