@@ -1,3 +1,4 @@
+import { setNativeNotificationSound } from "#engine/notices/notification-sound.ts";
 import type { Platform } from "#engine/platform/platform.ts";
 import { createWorkspaceManager } from "./accounts/workspace-manager.ts";
 import { installNativeShell } from "./shell/native-shell.ts";
@@ -5,6 +6,7 @@ import { installSafeAreaInsets } from "./shell/safe-area.ts";
 
 /** Brings the app up, step by step. The first step that fails ends it. */
 export const bootApp = async (platform: Platform, loadInterface?: () => Promise<unknown>): Promise<void> => {
+  if (platform.playSound) setNativeNotificationSound(platform.playSound);
   await installSafeAreaInsets(platform).catch((error: unknown) => {
     console.warn("Could not read native safe area", error);
   });

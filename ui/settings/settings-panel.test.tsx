@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
+import { setNativeNotificationSound } from "#engine/notices/notification-sound.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import { getThemePreference } from "#engine/theme/theme.ts";
 import { refreshProviders } from "#ui/store/account/provider-actions.ts";
@@ -247,4 +248,29 @@ test("the memory's model follows its provider, and a choice that is gone stays v
   await press(button("Delete"));
   await then(() => closeDialog(true));
   expect(shown()).toEqual(["GPT-6 Luna (Default)"]);
+});
+
+test("a slider saves when it is let go, and its sound can be heard before that", async () => {
+  const player = vi.fn(async () => undefined);
+  setNativeNotificationSound(player);
+  onTestFinished(() => setNativeNotificationSound(null));
+  const slider = field("Notification sound volume");
+  const volumes = async () => (await engine.repository.getSettings()).conversationNotificationVolume;
+  await enter("Notification sound volume", "70");
+  await enter("Notification sound volume", "80");
+  await press(field("Test notification sound"));
+  expect([player.mock.calls, await volumes()]).toEqual([[["done", 80]], 50]);
+
+  engine.calls.hold("settings.set");
+  await then(() => fireEvent.pointerUp(slider));
+  await failSave();
+  expect([slider.value, appStore.getState().banner]).toEqual(["50", "Could not save volume. Please retry."]);
+
+  await then(() => engine.calls.release());
+  await enter("Notification sound volume", "20");
+  await then(() => fireEvent.blur(slider));
+  expect([slider.value, await volumes()]).toEqual(["20", 20]);
+
+  await press(field("Mute notification sound"));
+  expect([field("Mute notification sound").title, field("Test notification sound").disabled]).toEqual(["Unmute", true]);
 });

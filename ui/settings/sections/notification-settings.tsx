@@ -1,6 +1,7 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { SettingCheckbox } from "../controls/setting-checkbox.tsx";
+import { NotificationSoundRow } from "./notification-sound-row.tsx";
 import "./notification-settings.css";
 
 export const NotificationSettings = () => {
@@ -30,6 +31,7 @@ export const NotificationSettings = () => {
         <SettingCheckbox setting="desktopChatNotificationsEnabled" label={t("Chat 通知", "Chat notifications")} />
         <SettingCheckbox setting="desktopCodexNotificationsEnabled" label={t("Agent 通知", "Agent notifications")} />
       </fieldset>
+      <NotificationSoundRow />
     </>
   );
 };

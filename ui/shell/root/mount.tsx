@@ -1,6 +1,7 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { pickText } from "#engine/language/language-store.ts";
+import { installNotificationSoundActivation, playNotificationSound } from "#engine/notices/notification-sound.ts";
 import { requireValue } from "#engine/shared/async.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 import { carryOverAnimations, WaitingScreen } from "../screens/waiting-screen.tsx";
@@ -14,6 +15,7 @@ import { WorkspaceGate } from "./workspace-gate.tsx";
  * gone before the store is emptied, and the store is empty before the new one comes.
  */
 export const mountInterface = (): void => {
+  installNotificationSoundActivation();
   const container = requireValue(document.getElementById("root"), "The page has no root element");
   const root = createRoot(container);
   let mounts = 0;
@@ -31,6 +33,10 @@ export const mountInterface = (): void => {
     );
   };
 
+  // The sounds of the other accounts. Those of the account on screen come with its notices.
+  api.notifications.onSound(({ kind, volume }) => {
+    playNotificationSound(kind, { volume }).catch((error) => console.warn("Notification sound failed", error));
+  });
   carryOverAnimations(container);
   document.body.toggleAttribute("data-mounted", true);
   renderApp();
