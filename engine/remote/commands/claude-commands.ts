@@ -61,8 +61,8 @@ export const claudeRemoteCommands = Object.keys(actionsByCommand) as readonly Cl
 /** Asks a computer for all the commands it has. */
 const catalogCommand = "catalog";
 
-/** Commands that the app has in another form, or that make no sense from afar. */
-export const hiddenClaudeCommands: readonly string[] = [
+/** Commands that whoever types them is told are gone: the app has controls for what they did. */
+export const claudeRemovedCommands: readonly string[] = [
   "recap",
   "extra-usage",
   "cancel",
@@ -80,6 +80,11 @@ export const hiddenClaudeCommands: readonly string[] = [
   "review",
   "skills",
   "btw",
+];
+
+/** Commands that the app has in another form, or that make no sense from afar. */
+export const hiddenClaudeCommands: readonly string[] = [
+  ...claudeRemovedCommands,
   "copy",
   "cost",
   "stats",

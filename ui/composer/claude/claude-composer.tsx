@@ -18,6 +18,7 @@ import { ClaudeNotes } from "./claude-notes.tsx";
 import { loadClaudeReferences } from "./claude-requests.ts";
 import { ClaudeSelects } from "./claude-selects.tsx";
 import { ClaudeToggles } from "./claude-toggles.tsx";
+import { useClaudeCommands } from "./commands/use-claude-commands.tsx";
 import { PausedQueue } from "./paused-queue.tsx";
 import { ResumedSession } from "./resumed-session.tsx";
 
@@ -34,6 +35,12 @@ export const ClaudeComposer = (place: ComposerPlace) => {
     kinds: claudeReferenceKinds,
     loadCatalog: loadClaudeReferences,
     field,
+  });
+  const commands = useClaudeCommands({
+    field,
+    resolveSkill: references.prepareSkill,
+    onSent: place.onMessageSent,
+    chooseExport: () => undefined,
   });
   return (
     <ComposerFrame
@@ -56,6 +63,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
         <>
           <ClaudeToggles />
           {references.toolbar}
+          {commands.toolbar}
         </>
       }
       attachmentRefusal={attachmentRefusal}
@@ -63,19 +71,21 @@ export const ClaudeComposer = (place: ComposerPlace) => {
       field={{
         placeholder: t("描述要 Claude Code 完成的任务…", "Describe the task for Claude Code…"),
         ...references.fieldAttributes,
+        ...commands.fieldAttributes,
         ref: field,
-        onKeyDown: (event) => references.onKeyDown(event) || stopOnEscape(event),
+        onKeyDown: (event) => commands.onKeyDown(event) || references.onKeyDown(event) || stopOnEscape(event),
         onPaste: (event: ClipboardEvent) => addTransferred(event, event.clipboardData),
         onDrop: (event: DragEvent) => addTransferred(event, event.dataTransfer),
       }}
-      sendAction={queueAction}
+      sendAction={commands.sendAction ?? queueAction}
       stopLabel={stopLabel}
     >
       <ClaudeNotes />
       <PausedQueue />
       <LiveInputQueue engine={claudeLiveInput} describe={describeWaiting} canJoin={isNoCommand} />
       {references.panel}
-      <LiveInputControls engine={claudeLiveInput} />
+      {commands.panel}
+      {!commands.isActive && <LiveInputControls engine={claudeLiveInput} />}
     </ComposerFrame>
   );
 };

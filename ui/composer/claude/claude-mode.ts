@@ -1,7 +1,7 @@
 import { type ClaudeReference, type CodexReference, claudeReferenceKinds } from "#engine/remote/commands/envelope.ts";
 import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
 import { parseSlashCommand } from "#ui/agent/slash/slash-parse.ts";
-import type { MessageToSend } from "#ui/store/sending/send-types.ts";
+import type { MessageToSend, SendResult } from "#ui/store/sending/send-types.ts";
 import { goalOf } from "../agent/goal.ts";
 import { lengthRefusal } from "../agent/length-refusal.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
@@ -23,16 +23,25 @@ export const claudeMode: ComposerMode = {
     const computer = agentTargetStore.getState().target?.device?.snapshot;
     return attachments.length === 0 || computerRefusal(computer, attachments) === null;
   },
-  submit: async () => {
-    const message = nextMessage();
-    const sent = await submitDraft(claudeMode, composeMessage);
-    if (sent) keepChoices(sent.canvasId, message);
-    return sent;
-  },
+  submit: () =>
+    submit(claudeMode, ({ text, attachments }) => composeMessage(contentOf(text, nextMessage()), attachments)),
   attachmentRules: claudeAttachmentRules,
 };
 
-const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
+/** Sends a command of Claude Code's own as it is, in place of the draft. */
+export const submitCommand = (content: string): Promise<SendResult | null> =>
+  submit({ name: "claude-code", canSend: () => takesMessages() && !lengthRefusal(content) }, () =>
+    composeMessage(content, []),
+  );
+
+const submit = async (...message: Parameters<typeof submitDraft>): Promise<SendResult | null> => {
+  const sentWith = nextMessage();
+  const sent = await submitDraft(...message);
+  if (sent) keepChoices(sent.canvasId, sentWith);
+  return sent;
+};
+
+const composeMessage = (content: string, attachments: Draft["attachments"]): MessageToSend | null => {
   const { target } = agentTargetStore.getState();
   if (!target) return null;
   const { device, directory, newSession } = target;
@@ -40,7 +49,6 @@ const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
   const wanted = wantedSettings();
   const { settings } = claudeOptionsOf(wanted, claude);
   const message = nextMessage();
-  const content = contentOf(text, message);
   return {
     content,
     providerId: claudeCodeProviderId,
@@ -49,14 +57,14 @@ const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
     execution: {
       type: "claude-code",
       ...settingsForComputer(settings, claude),
-      mentions: referencesIn(text).flatMap(claudeReference),
+      mentions: referencesIn(content).flatMap(claudeReference),
       goal: message.goal && parseSlashCommand(content) === null,
       resumeSessionId: newSession ? message.session?.id : undefined,
       remoteTarget: newSession && device ? { deviceId: device.id, epoch: device.epoch, directory } : undefined,
     },
     onCanvasCreated: (canvasId) => {
       carryChoicesTo(canvasId, wanted, message);
-      carryReferencesTo(canvasId, text);
+      carryReferencesTo(canvasId, content);
     },
   };
 };

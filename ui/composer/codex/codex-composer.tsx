@@ -18,6 +18,7 @@ import { codexLiveInput, describeWaiting, stopLabelOf } from "./codex-live-input
 import { codexMode } from "./codex-mode.ts";
 import { CodexNotes } from "./codex-notes.tsx";
 import { loadCodexReferences } from "./codex-references.ts";
+import { useCodexCommands } from "./commands/use-codex-commands.tsx";
 import { SessionSelects } from "./session-selects.tsx";
 
 /** What goes on as long as the canvas is Codex's, whether or not its composer is in sight. */
@@ -41,6 +42,7 @@ export const CodexComposer = (place: ComposerPlace) => {
     loadCatalog: loadCodexReferences,
     field,
   });
+  const commands = useCodexCommands({ field, resolveSkill: references.prepareSkill, onSent: place.onMessageSent });
   return (
     <ComposerFrame
       {...place}
@@ -57,22 +59,25 @@ export const CodexComposer = (place: ComposerPlace) => {
         <>
           <CodexToggles />
           {references.toolbar}
+          {commands.toolbar}
         </>
       }
       selects={<CodexSelects />}
       field={{
         placeholder: t("描述要 Codex Agent 完成的任务…", "Describe the task for Codex Agent…"),
         ...references.fieldAttributes,
+        ...commands.fieldAttributes,
         ref: field,
-        onKeyDown: (event) => references.onKeyDown(event) || stopOnEscape(event),
+        onKeyDown: (event) => commands.onKeyDown(event) || references.onKeyDown(event) || stopOnEscape(event),
       }}
-      sendAction={queueAction}
+      sendAction={commands.sendAction ?? queueAction}
       stopLabel={stopLabel}
     >
       <CodexNotes />
       <LiveInputQueue engine={codexLiveInput} describe={describeWaiting} />
       {references.panel}
-      <LiveInputControls engine={codexLiveInput} />
+      {commands.panel}
+      {!commands.isActive && <LiveInputControls engine={codexLiveInput} />}
     </ComposerFrame>
   );
 };

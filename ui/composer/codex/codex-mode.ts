@@ -1,6 +1,7 @@
+import type { TurnCommand } from "#engine/remote/commands/envelope.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import type { MessageToSend } from "#ui/store/sending/send-types.ts";
+import type { MessageToSend, SendResult } from "#ui/store/sending/send-types.ts";
 import { goalOf } from "../agent/goal.ts";
 import { lengthRefusal } from "../agent/length-refusal.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
@@ -20,15 +21,39 @@ export const codexMode: ComposerMode = {
     if (codexOptions()?.toggles.goal && !goalOf(draft.text)) return false;
     return canCodexRead(draft.attachments, codexReader());
   },
-  submit: async () => {
-    const options = codexOptions();
-    const sent = await submitDraft(codexMode, composeMessage);
-    if (sent && options) keepChoices(sent.canvasId, options);
-    return sent;
-  },
+  submit: () => submit(codexMode, (draft) => composeMessage(draft)),
   get attachmentRules() {
     return codexAttachmentRules(codexReader());
   },
+};
+
+/** Has Codex do something of its own in a card. It takes the place of the draft, which is the command that was typed. */
+export const submitTurnCommand = (command: TurnCommand): Promise<SendResult | null> =>
+  submit({ name: "codex", canSend: takesMessages }, () =>
+    composeMessage({ text: commandText(command), attachments: [] }, command),
+  );
+
+const submit = async (...message: Parameters<typeof submitDraft>): Promise<SendResult | null> => {
+  const options = codexOptions();
+  const sent = await submitDraft(...message);
+  if (sent && options) keepChoices(sent.canvasId, options);
+  return sent;
+};
+
+/** What stands on the card. */
+const commandText = (command: TurnCommand): string => {
+  if (command.type !== "review") return `/${command.type}`;
+  const { target } = command;
+  switch (target.type) {
+    case "uncommittedChanges":
+      return "/review uncommitted changes";
+    case "baseBranch":
+      return `/review base ${target.baseBranch}`;
+    case "commit":
+      return `/review commit ${target.sha}`;
+    case "custom":
+      return `/review ${target.instructions}`;
+  }
 };
 
 export const codexReader = (): CodexReader => ({
@@ -36,7 +61,7 @@ export const codexReader = (): CodexReader => ({
   model: codexOptions()?.model,
 });
 
-const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
+const composeMessage = ({ text, attachments }: Draft, command?: TurnCommand): MessageToSend | null => {
   const state = appStore.getState();
   const { target } = agentTargetStore.getState();
   const options = codexOptions();
@@ -50,6 +75,7 @@ const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
     attachments,
     execution: {
       type: "codex",
+      command,
       remoteSettings: options.settings,
       mentions: referencesIn(text),
       fast: toggles.fast && options.fastOffered,

@@ -1,0 +1,94 @@
+import type { RefObject } from "react";
+import type { CodexPanelCommand } from "#engine/remote/commands/codex-panels.ts";
+import { useNativeCommandPanel } from "#ui/agent/codex-panel/use-native-command-panel.tsx";
+import { useReviewDialog } from "#ui/agent/dialogs/review-dialog.tsx";
+import { useStatusDialog } from "#ui/agent/dialogs/status-dialog.tsx";
+import type { SlashCommand } from "#ui/agent/slash/slash-command.ts";
+import { type SlashCommandMenu, useSlashCommands } from "#ui/agent/slash/use-slash-commands.tsx";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { useCommandDraft } from "../../agent/commands/use-command-draft.ts";
+import { useIsSending } from "../../draft/draft-store.ts";
+import { runCodexCommandPanel } from "./codex-command-panel.ts";
+import { useCodexStatus } from "./codex-status.ts";
+import {
+  assertCodexCommandReady,
+  type OnSent,
+  runCodexCompact,
+  runCodexInit,
+  startCodexReview,
+} from "./codex-turn-commands.ts";
+
+interface CodexCommandsOptions {
+  readonly field: RefObject<HTMLTextAreaElement | null>;
+  readonly resolveSkill: (name: string, args: string) => Promise<boolean>;
+  readonly onSent: OnSent;
+}
+
+/** What can be typed for Codex after a slash, with all the dialogs that it opens. */
+export const useCodexCommands = ({ field, resolveSkill, onSent }: CodexCommandsOptions): SlashCommandMenu => {
+  const place = useAppStore(({ currentCanvasId, codexComputer }) => currentCanvasId ?? `draft/${codexComputer}`);
+  const cardScope = useAppStore(({ selectedNodeId }) => `${place}/${selectedNodeId}`);
+  const panels = useNativeCommandPanel(cardScope, runCodexCommandPanel);
+  const review = useReviewDialog(cardScope, (target) => startCodexReview(target, onSent));
+  const status = useStatusDialog("Codex", cardScope, useCodexStatus());
+
+  const commands: readonly SlashCommand[] = [
+    { name: "init", run: (typed) => runCodexInit(typed, onSent) },
+    {
+      name: "review",
+      run: (typed) => {
+        assertCodexCommandReady();
+        return review.open(typed);
+      },
+    },
+    { name: "compact", run: (typed) => runCodexCompact(typed, onSent) },
+    ...panelCommands.map((name) => ({
+      name,
+      run: (typed: string) => {
+        if (typed && !panelArguments[name]?.includes(typed)) throw new Error(`/${name}: invalid arguments`);
+        panels.open(name, name === "usage" && typed ? typed : undefined);
+      },
+    })),
+    { name: "status", run: status.open },
+  ];
+  const menu = useSlashCommands({
+    engine: "codex",
+    scope: place,
+    disabled: useIsSending(),
+    draft: useCommandDraft(),
+    field,
+    commands: commands.map((command) => ({ ...command, openOnSelect: true })),
+    resolveSkill,
+  });
+  return {
+    ...menu,
+    panel: (
+      <>
+        {menu.panel}
+        {status.panel}
+        {panels.panel}
+        {review.panel}
+      </>
+    ),
+  };
+};
+
+const panelCommands = [
+  "mcp",
+  "usage",
+  "ps",
+  "experimental",
+  "debug-config",
+  "plugins",
+  "hooks",
+  "memories",
+  "personality",
+  "diff",
+  "import",
+  "feedback",
+] as const satisfies readonly CodexPanelCommand[];
+
+const panelArguments: Partial<Record<CodexPanelCommand, readonly string[]>> = {
+  mcp: ["verbose"],
+  usage: ["daily", "weekly", "cumulative"],
+};
