@@ -8,7 +8,7 @@ export const soundNotice = async (
   notice: Pick<ConversationNotice, "kind" | "playSound">,
   isNews: () => boolean = () => true,
 ): Promise<void> => {
-  if (!notice.playSound) return;
+  if (notice.playSound === false) return;
   const isWanted = (): boolean => {
     const { settings } = appStore.getState();
     return settings?.conversationNotificationsEnabled !== false && settings?.conversationNotificationSound !== false;
