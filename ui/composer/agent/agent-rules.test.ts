@@ -42,10 +42,9 @@ test("the queue shows what has not run yet, and of the messages from here only t
     { id: "done", text: "2", mode: "queue", status: "accepted" },
     { id: "lost", text: "3", mode: "queue", status: "failed" },
   ] as const;
-  const fromHere = { text: "", mode: "queue", imageNames: ["a.png", "b.png"], observed: false } as const;
+  const fromHere = { text: "", mode: "queue", imageNames: ["a.png", "b.png"] } as const;
   const items = composerQueueItems(listed, [
     { ...fromHere, id: "done" },
-    { ...fromHere, id: "seen", observed: true },
     { ...fromHere, id: "new" },
   ]);
   expect(items).toEqual([listed[0], listed[2], { id: "new", text: "a.png · b.png", mode: "queue", status: "queued" }]);

@@ -38,7 +38,6 @@ export const LiveInputQueue = ({ engine, describe, canJoin = () => true }: LiveI
     fromHere.map(({ attachments, ...input }) => ({
       ...input,
       imageNames: attachments.map(({ name }) => name),
-      observed: false,
     })),
   );
   const isListed = ({ id }: PendingInput): boolean => target.waiting.some((other) => other.id === id);
