@@ -3,6 +3,7 @@ import type { FailureTable } from "#engine/shared/failures.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { accountFailures } from "./failures/account-failures.ts";
 import { attachmentFailures } from "./failures/attachment-failures.ts";
+import { codebaseFailures } from "./failures/codebase-failures.ts";
 import { desktopFailures } from "./failures/desktop-failures.ts";
 import { dictationFailures } from "./failures/dictation-failures.ts";
 import { createFailureTranslator } from "./failures/failure-translator.ts";
@@ -20,6 +21,7 @@ import { translateAgentMessage } from "./translate-agent-message.ts";
 const failureTables: readonly FailureTable[] = [
   accountFailures,
   attachmentFailures,
+  codebaseFailures,
   desktopFailures,
   dictationFailures,
   providerFailures,

@@ -39,6 +39,8 @@ export const createWorkspaceManager = async (platform: Platform): Promise<Worksp
   const shared: SharedServices = { platform, auth, accounts, otherAccounts };
 
   await accounts.start(async () => createWorkspace(shared, await openAccountRecords(platform, await auth.userId())));
+  // Once, and not for each account: all share the codebases, and one may be waiting for its first message by then.
+  void attemptAction("初始化移动端 Codebase 缓存", () => workspaces.shown.services.codebases.initialize());
   const api = createAccountGuardedApi(
     () => workspaces.shown.api,
     () => accounts.revision,

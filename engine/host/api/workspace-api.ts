@@ -8,6 +8,7 @@ import { createRemoteAgentApi, type RemoteAgentApi, type RemoteAgentServices } f
 import { createUserInputApi, type UserInputApi } from "./agents/user-input-api.ts";
 import { type AttachmentApi, createAttachmentApi } from "./data/attachment-api.ts";
 import { type CanvasApi, createCanvasApi } from "./data/canvas-api.ts";
+import { type CodebaseApi, createCodebaseApi } from "./data/codebase-api.ts";
 import { createMemoryApi, type MemoryApi } from "./data/memory-api.ts";
 import { createNodeApi, type NodeApi } from "./data/node-api.ts";
 import { createProviderApi, type ProviderApi } from "./data/provider-api.ts";
@@ -28,6 +29,8 @@ export interface WorkspaceApi {
   readonly memory: MemoryApi;
   /** The files that go with messages. */
   readonly attachment: AttachmentApi;
+  /** The repositories that models read on a canvas. */
+  readonly codebase: CodebaseApi;
   /** Where models come from. */
   readonly provider: ProviderApi;
   readonly settings: SettingsApi;
@@ -49,6 +52,7 @@ export const createWorkspaceApi = (services: WorkspaceServices & RemoteAgentServ
   node: createNodeApi(services),
   memory: createMemoryApi(services),
   attachment: createAttachmentApi(services),
+  codebase: createCodebaseApi(services),
   provider: createProviderApi(services),
   settings: createSettingsApi(services),
   sync: createSyncApi(services),

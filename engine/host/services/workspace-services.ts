@@ -3,6 +3,7 @@ import type { SyncEngine } from "#engine/backend/sync/sync-engine.ts";
 import type { ModelClient } from "#engine/chat/client/model-turn.ts";
 import type { ChatEngine } from "#engine/chat/turns/chat-engine.ts";
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
+import type { CodebaseStore } from "#engine/context/codebase/codebase-store.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import type { Platform } from "#engine/platform/platform.ts";
@@ -34,6 +35,7 @@ export interface WorkspaceServices extends SharedServices {
   /** For turns that end elsewhere, and may have been read elsewhere too. */
   readonly noticeQueue: NoticeQueue;
   readonly attachments: AttachmentStore;
+  readonly codebases: CodebaseStore;
   readonly models: ModelClient;
   /** Completes a built-in provider with the token of this workspace's account. */
   readonly resolveProvider: (provider: ProviderConfig) => Promise<ResolvedProviderConfig>;

@@ -4,6 +4,7 @@ import { MemoryManager } from "#engine/chat/memory/memory-manager.ts";
 import { ChatEngine } from "#engine/chat/turns/chat-engine.ts";
 import type { ChatTurnTrace } from "#engine/chat/turns/trace/chat-trace.ts";
 import { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
+import { CodebaseStore } from "#engine/context/codebase/codebase-store.ts";
 import { getLanguage, subscribeLanguage } from "#engine/language/language-store.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { resolveBuiltInProvider } from "#engine/models/providers/resolve-provider.ts";
@@ -52,15 +53,17 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
     },
   });
   const attachments = new AttachmentStore();
+  // The page's own fetch, which a phone carries past the rules for other origins.
+  const codebases = new CodebaseStore({ ...platform.http, fetch: (...request) => globalThis.fetch(...request) });
   const models = createModelClient(platform.http);
   const resolveProvider = (provider: ProviderConfig, trace?: ChatTurnTrace): Promise<ResolvedProviderConfig> =>
     resolveBuiltInProvider(provider, () => account.accessToken(trace));
   const memory = new MemoryManager({ repo, resolveProvider, generate: models.generatePromptText });
-  const context = { attachments, codebases: null };
+  const context = { attachments, codebases };
   const chat = new ChatEngine({ repo, ...context, memory, events, resolveProvider, models, platform });
   const deletions = new DeletionStager({ repository: repo, turns: chat, ...context });
   const sync = new SyncEngine({
-    ...{ repo, account, events, files: attachments, codebases: null, platform },
+    ...{ repo, account, events, files: attachments, codebases, platform },
     onRemoteNotice: (notice) =>
       void attemptAction("发送远程通知", () => announceRemoteTurn({ repo, notifications }, notice)),
   });
@@ -93,6 +96,7 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
     notifications,
     noticeQueue,
     attachments,
+    codebases,
     models,
     resolveProvider,
     chat,

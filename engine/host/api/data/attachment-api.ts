@@ -9,7 +9,9 @@ import {
 import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
 import type { PickerKind } from "#engine/context/attachments/file-picker.ts";
 import { openAttachmentBytes } from "#engine/context/attachments/open-attachment.ts";
+import type { CodebaseImportPhase, CodebaseWorkspaceView } from "#engine/context/codebase/codebase-records.ts";
 import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
+import { messageOf } from "#engine/shared/errors.ts";
 import { createError } from "#engine/shared/failures.ts";
 import type { CardAttachment } from "#engine/store/records/attachment-record.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
@@ -35,12 +37,21 @@ export interface OfferedFile {
   readonly data: Uint8Array;
 }
 
+export interface CodebaseIntake {
+  /** Null when it could not be imported; the errors then say why. */
+  readonly workspace: CodebaseWorkspaceView | null;
+  readonly errors: readonly string[];
+  /** Whether it was downloaded for this call. Otherwise it was here, and may be in use elsewhere. */
+  readonly created: boolean;
+}
+
 export const createAttachmentApi = ({
   platform,
   repo,
   attachments,
+  codebases,
   sync,
-}: Pick<WorkspaceServices, "platform" | "repo" | "attachments" | "sync">) => {
+}: Pick<WorkspaceServices, "platform" | "repo" | "attachments" | "codebases" | "sync">) => {
   const find = async ({ nodeId, attachmentId }: CardAttachmentReference): Promise<CardAttachment | undefined> =>
     (await repo.getNode(nodeId))?.attachments.find(({ id }) => id === attachmentId);
 
@@ -67,6 +78,23 @@ export const createAttachmentApi = ({
 
     /** Fetches a paper by its number or link. */
     importArxiv: (paper: string): Promise<AttachmentIntake> => importArxivAttachment(platform.http, paper),
+
+    /** Imports a public repository by its address, for the next message. */
+    readOnlineCodebase: async (
+      address: string,
+      onProgress?: (progress: CodebaseImportPhase) => void,
+    ): Promise<CodebaseIntake> => {
+      let created = false;
+      try {
+        const workspace = await codebases.registerOnline(address, (progress) => {
+          created ||= progress.phase === "cloning";
+          onProgress?.(progress);
+        });
+        return { workspace, errors: [], created };
+      } catch (error) {
+        return { workspace: null, errors: [messageOf(error)], created: false };
+      }
+    },
 
     /** Takes what was dropped or pasted. An agent takes files of any type, a chat images and PDFs. */
     prepareFiles: (files: readonly OfferedFile[], forAgent?: boolean): Promise<AttachmentIntake> =>
