@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from "react";
+import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { DescribedCommand } from "../slash-command.ts";
 
@@ -15,6 +15,10 @@ interface CommandRowProps {
 /** A command, the same in the menu and in the help. */
 export const CommandRow = ({ command, expanded, onToggle, option, children }: CommandRowProps) => {
   const detailsId = useId();
+  const details = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (expanded) details.current?.scrollIntoView({ block: "nearest" });
+  }, [expanded]);
   const { name, description } = command;
   const text = (
     <>
@@ -50,7 +54,7 @@ export const CommandRow = ({ command, expanded, onToggle, option, children }: Co
         <ActionIcon kind="chevron-down" />
       </button>
       {expanded && (
-        <div id={detailsId} className="command-details">
+        <div ref={details} id={detailsId} className="command-details">
           {children}
         </div>
       )}

@@ -28,10 +28,13 @@ export const SlashMenu = ({ id, engine, entries, highlight, onPick }: SlashMenuP
     rows.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
   }, [highlighted]);
   // The composer is as high as it may be, and scrolls. What is being written stays in sight.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with their number its height changes
   useLayoutEffect(() => {
-    rows.current?.closest(".composer-card")?.scrollIntoView({ block: "end" });
-  }, [entries.length]);
+    const card = rows.current?.closest(".composer-card");
+    if (!card?.parentElement) return;
+    const sizes = new ResizeObserver(() => card.scrollIntoView({ block: "end" }));
+    for (const element of [card, card.parentElement]) sizes.observe(element);
+    return () => sizes.disconnect();
+  }, []);
 
   return (
     <div className="suggestions" data-composer-keep-keyboard>
