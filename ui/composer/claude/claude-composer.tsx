@@ -4,6 +4,7 @@ import { claudeReferenceKinds } from "#engine/remote/commands/envelope.ts";
 import { LiveInputControls, useQueueAction } from "../agent/live-input/live-input-controls.tsx";
 import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";
 import { SessionStatus } from "../agent/session-status.tsx";
+import { SideChatButton } from "../agent/side-chat-button.tsx";
 import { stopOnEscape } from "../agent/stop-on-escape.ts";
 import { isOutOfReach, useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
@@ -52,7 +53,12 @@ export const ClaudeComposer = (place: ComposerPlace) => {
           <AgentTargetRows
             engine="claude-code"
             modeChoice={place.modeChoice}
-            trailingControls={collapseButton}
+            trailingControls={
+              <>
+                <SideChatButton engine="claude-code" />
+                {collapseButton}
+              </>
+            }
             resumedSession={session && <ResumedSession session={session} />}
           />
           <SessionStatus />

@@ -6,6 +6,7 @@ import { AgentModeToggles } from "../agent/agent-mode-toggles.tsx";
 import { LiveInputControls, useQueueAction } from "../agent/live-input/live-input-controls.tsx";
 import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";
 import { SessionStatus } from "../agent/session-status.tsx";
+import { SideChatButton } from "../agent/side-chat-button.tsx";
 import { stopOnEscape } from "../agent/stop-on-escape.ts";
 import { isOutOfReach, useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
@@ -50,7 +51,16 @@ export const CodexComposer = (place: ComposerPlace) => {
       context={<CodexContextLine />}
       target={(collapseButton) => (
         <>
-          <AgentTargetRows engine="codex" modeChoice={place.modeChoice} trailingControls={collapseButton} />
+          <AgentTargetRows
+            engine="codex"
+            modeChoice={place.modeChoice}
+            trailingControls={
+              <>
+                <SideChatButton engine="codex" />
+                {collapseButton}
+              </>
+            }
+          />
           <SessionStatus />
         </>
       )}

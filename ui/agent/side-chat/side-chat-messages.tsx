@@ -1,0 +1,53 @@
+import { useLayoutEffect, useRef } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
+import type { SideChat } from "#engine/remote/commands/command-result.ts";
+import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
+import { AnswerMarkdown } from "#ui/canvas/answer/answer-markdown.tsx";
+import "#ui/canvas/detail/blocks/detail-question.css";
+import "#ui/shared/panel/messages.css";
+
+interface SideChatMessagesProps {
+  readonly engine: AgentEngine;
+  readonly chat: SideChat;
+}
+
+/** So near its end, the list follows what is said. */
+const followPixels = 60;
+
+export const SideChatMessages = ({ engine, chat: { messages, busy } }: SideChatMessagesProps) => {
+  const { t } = useLanguage();
+  const list = useRef<HTMLOListElement>(null);
+  const follows = useRef(true);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with them it grows
+  useLayoutEffect(() => {
+    if (follows.current) list.current?.scrollTo({ top: list.current.scrollHeight });
+  }, [messages]);
+  return (
+    <ol
+      ref={list}
+      className="messages"
+      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+        follows.current = scrollHeight - scrollTop - clientHeight <= followPixels;
+      }}
+    >
+      {messages.length === 0 && (
+        <li className="panel-note">
+          {t("可以问个问题，或讨论另一种思路。", "Ask a question or explore another idea.")}
+        </li>
+      )}
+      {messages.map(({ role, text }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: messages only join at the end
+        <li key={index}>
+          <h4>{role === "user" ? t("你", "You") : engine === "codex" ? "Codex" : "Claude"}</h4>
+          {role === "user" ? (
+            <div className="detail-question">
+              <p>{text}</p>
+            </div>
+          ) : (
+            <AnswerMarkdown text={text || (busy ? t("思考中…", "Thinking…") : "")} />
+          )}
+        </li>
+      ))}
+    </ol>
+  );
+};

@@ -1,0 +1,90 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setLanguage } from "#engine/language/language-store.ts";
+import type { SideChat } from "#engine/remote/commands/command-result.ts";
+import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { holdAnswers } from "../testing/hold-answers.ts";
+import { SideChatPanel } from "./side-chat-panel.tsx";
+
+// Loaded before any clock is faked.
+await import("./side-chat-window.tsx");
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  setLanguage("en");
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const fresh: SideChat = { id: "1", nodeId: "card", busy: false, error: null, messages: [] };
+
+/** Each call to the computer waits until the test answers it. */
+const openPanel = () => {
+  const computer = holdAnswers<readonly string[]>();
+  const call =
+    (name: string) =>
+    (...given: readonly string[]) =>
+      computer.ask([name, ...given]);
+  const sideChatClose = vi.fn(async () => undefined);
+  vi.stubGlobal("api", {
+    codex: {
+      ...{ sideChatOpen: call("open"), sideChatGet: call("get"), sideChatSend: call("send") },
+      sideChatClose,
+    },
+  });
+  const { unmount } = render(<SideChatPanel nodeId="card" engine="codex" />);
+  return { ...computer, unmount, sideChatClose };
+};
+const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole("button", { name })));
+const write = (text: string) => fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
+const pass = (milliseconds: number) => act(() => vi.advanceTimersByTimeAsync(milliseconds));
+
+test("who leaves before the side chat has opened leaves none behind", async () => {
+  const { answer, unmount, sideChatClose } = openPanel();
+  await press("Side chat");
+  unmount();
+  await answer(fresh);
+  expect(sideChatClose.mock.calls).toEqual([["1"]]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test("an older reading does not take a message back, and what fails can be sent again", async () => {
+  const { requests, answer, refuse } = openPanel();
+  await press("Side chat");
+  await answer(fresh);
+  await pass(3_000);
+  write(" And the third try? ");
+  await press("Send");
+  await answer(fresh);
+  await refuse("Out of reach");
+  expect([screen.getByRole("alert").textContent, screen.getByRole<HTMLTextAreaElement>("textbox").value]).toEqual([
+    ...["Out of reach", " And the third try? "],
+  ]);
+  await press("Send");
+  await answer({ ...fresh, busy: true, messages: [{ role: "user", text: "And the third try?" }] });
+  expect(requests).toEqual([
+    ["open", "card"],
+    ["get", "1"],
+    ["send", "1", " And the third try? "],
+    ["send", "1", " And the third try? "],
+  ]);
+  screen.getByText("And the third try?");
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Responding…" }).disabled).toBe(true);
+});
+
+test("the back button folds it away with what was written, and closing ends it", async () => {
+  const { answer, sideChatClose } = openPanel();
+  await press("Side chat");
+  await answer(fresh);
+  write("Why?");
+  act(() => void sendWindowEvent("mossferry:platform-back", { handled: false }));
+  expect(document.activeElement?.getAttribute("aria-label")).toBe("Expand side chat");
+  await press("Expand side chat");
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Why?");
+  await press("Close");
+  expect([screen.queryByRole("dialog"), sideChatClose.mock.calls]).toEqual([null, [["1"]]]);
+});
