@@ -2,6 +2,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import { newId } from "#engine/shared/identifiers.ts";
 import { AgentScene } from "../testing/agent-scene.ts";
 import { RelayWorld } from "../testing/relay-world.ts";
+import type { TestComputer } from "../testing/test-computer.ts";
+import type { AgentMessage } from "./agent-message.ts";
 
 let world: RelayWorld;
 let scene: AgentScene;
@@ -70,6 +72,23 @@ describe("a command whose end was not seen", () => {
     computer.restart();
     await world.pass(1_000);
     await scene.send("Fix the bug");
+    expect(scene.ranTexts).toEqual(["Fix the bug"]);
+  });
+
+  test.each([
+    ["in time", "after"],
+    ["never", "before"],
+  ] as const)("begins one session after a restart of its computer, having arrived %s", async (_, drop) => {
+    const { computer } = scene;
+    const begin = () => scene.send(scene.message("Fix the bug", newSession(computer)));
+    computer.isFrozen = true;
+    world.network.faults.add({ match: enqueue, drop, times: 3 });
+    await expect(begin()).rejects.toThrow("Remote delivery unconfirmed");
+    computer.isFrozen = false;
+    await world.pass(1_000);
+    computer.restart();
+    await world.pass(1_000);
+    await begin();
     expect(scene.ranTexts).toEqual(["Fix the bug"]);
   });
 
@@ -172,12 +191,16 @@ describe("a message that is taken back", () => {
   });
 });
 
+const newSession = ({ id: deviceId, epoch }: TestComputer): Partial<AgentMessage> => ({
+  parentId: null,
+  execution: { type: "codex", remoteTarget: { deviceId, epoch, directory: "/home/ada" } },
+});
+
 test("a message that takes too long to prepare is not sent any more", async () => {
   const { phone, computer } = scene;
   const { promise, resolve: publish } = Promise.withResolvers<void>();
   phone.publishing = promise;
-  const remoteTarget = { deviceId: computer.id, epoch: computer.epoch, directory: "/home/ada" };
-  const first = scene.message("Fix the bug", { parentId: null, execution: { type: "codex", remoteTarget } });
+  const first = scene.message("Fix the bug", newSession(computer));
   await expect(scene.send(first)).rejects.toThrow("Send preparation timed out before submission");
   publish();
   await world.pass(1_000);
@@ -231,6 +254,15 @@ test("of two computers that claim a card none is told, and of two apps on one th
   await world.pass(1_000);
   await scene.send("Fix the bug");
   expect([scene.ranTexts, other.ran]).toEqual([["Fix the bug"], []]);
+});
+
+test("a new card stays with the computer that made it, though another one has the same canvas", async () => {
+  const other = scene.addComputer("Laptop");
+  await other.work();
+  other.snapshot = { canvases: [] };
+  const { nodeId } = await scene.send(scene.message("Fix the bug", newSession(other)));
+  await scene.send(scene.message("And test it", { parentId: nodeId }));
+  expect([scene.ranTexts, other.ran.map(({ text }) => text)]).toEqual([[], ["Fix the bug", "And test it"]]);
 });
 
 test("what the computer's app is too old for is not sent", async () => {

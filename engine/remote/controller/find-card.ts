@@ -50,5 +50,5 @@ const findOnComputers = (devices: readonly RemoteDevice[], nodeId: string, now: 
   return { id: nodeId, canvasId, providerId: providerOf(canvas.engine) };
 };
 
-const holdsCard = ({ turns, activeNodeIds = [] }: RemoteCanvas, nodeId: string): boolean =>
+export const holdsCard = ({ turns, activeNodeIds = [] }: RemoteCanvas, nodeId: string): boolean =>
   turns.some(({ id }) => id === nodeId) || activeNodeIds.includes(nodeId);

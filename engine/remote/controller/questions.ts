@@ -19,13 +19,15 @@ export const answer = async (
 ): Promise<{ readonly nodeId: string }> => {
   const owner = await state.user.require();
   const set = (await questions(state)).find(({ id }) => id === questionId);
-  if (!set) throw new Error("问题已失效 / Question no longer available");
+  // The computer may have closed it with an answer of which only the confirmation was lost.
+  const nodeId = set?.nodeId ?? state.pending.answered(owner, questionId)?.nodeId;
+  if (!nodeId) throw new Error("问题已失效 / Question no longer available");
   const { result } = await command(state, {
     owner,
-    nodeId: set.nodeId,
+    nodeId,
     action: "answer",
     fields: { questionId, answers },
     attachments: answers ? attachments : undefined,
   });
-  return { nodeId: result.nodeId ?? set.nodeId };
+  return { nodeId: result.nodeId ?? nodeId };
 };

@@ -155,6 +155,16 @@ describe("questions", () => {
     await world.until(controller.answer(second.id, answers));
     expect(scene.computer.ran.map(({ questionId }) => questionId)).toEqual([second.id]);
   });
+
+  test("that are closed by an answer whose confirmation was lost take it again as the same", async () => {
+    const open = ask();
+    await show(open);
+    world.network.faults.add({ match: { path: "remote_agent_enqueue" }, drop: "after", times: 3 });
+    await expect(world.until(controller.answer(open.id, answers))).rejects.toThrow("Remote delivery unconfirmed");
+    await show();
+    expect(await world.until(controller.answer(open.id, answers))).toEqual({ nodeId: scene.cardId });
+    expect(scene.computer.ran).toHaveLength(1);
+  });
 });
 
 test("what is said to a running turn waits for the message that began it", async () => {

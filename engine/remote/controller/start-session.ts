@@ -47,7 +47,8 @@ export const startSession = async (
       engine: engine === "codex" ? undefined : engine,
     };
   };
-  const signature = JSON.stringify([fields, execution, attachments.map(({ id }) => id)]);
+  // Without the run of the computer's app: it may have restarted since the first attempt.
+  const signature = JSON.stringify([fields, engine, target.deviceId, attachments.map(({ id }) => id)]);
   const row = await issueCommand(state, { owner, key: `${canvasId}:start`, signature }, prepare, { delivery });
   if (row.result.deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
   const { nodeId } = row.result;

@@ -8,7 +8,7 @@ import { accountChanged } from "../../relay/relay-errors.ts";
 import { engineOf } from "../agent-engines.ts";
 import type { AgentCard } from "../agent-services.ts";
 import type { ControllerState } from "../controller-state.ts";
-import { readNode } from "../find-card.ts";
+import { holdsCard, readNode } from "../find-card.ts";
 import { requireHome, type SideChatSession } from "../side-chat-session.ts";
 import { type CommandFields, requireAbilities } from "./capabilities.ts";
 import type { DeliveryOptions } from "./deliver-command.ts";
@@ -98,11 +98,12 @@ const findOwner = async (
   const resolve = async (maxAgeMs: number): Promise<CardResolution> => {
     const devices = await state.devices.read(maxAgeMs);
     await state.user.requireSame(userId, accountChanged);
-    const resolution = resolveRemoteCard(devices, card.canvasId, card.id, state.now());
-    if (resolution.state !== "offline") return resolution;
-    // A computer that has just begun a canvas may not have told of it yet.
+    // A computer may not have told of its new card yet, while another one has long had the canvas.
     const maker = devices.find(({ id }) => id === state.created.get(card.id)?.deviceId);
-    return maker ? { state: "ready", device: maker, canvas: null } : resolution;
+    const isReported = devices.some(({ snapshot }) => snapshot.canvases.some((canvas) => holdsCard(canvas, card.id)));
+    const owners = maker && !isReported ? [maker] : devices;
+    const resolution = resolveRemoteCard(owners, card.canvasId, card.id, state.now());
+    return maker && resolution.state === "offline" ? { state: "ready", device: maker, canvas: null } : resolution;
   };
 
   // A stop should not wait for news of a card that was at work a moment ago.

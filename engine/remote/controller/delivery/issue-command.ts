@@ -36,12 +36,20 @@ export const issueCommand = async (
 const findEarlier = async (state: ControllerState, input: CommandInput): Promise<PendingCommand | undefined> => {
   const earlier = state.pending.find(input);
   if (!earlier || state.pending.isFollowed(earlier)) return earlier;
+  const row = await state.relay.command(earlier.command.id).catch(() => undefined);
   // If the relay does not say now, it will when the command is sent again.
-  const row = await state.relay.command(earlier.command.id).catch(() => null);
-  if (!row || isOpen(row) || (await correctExpired(state, earlier, row)).state === "succeeded") return earlier;
+  if (row === undefined) return earlier;
+  const mayRun = row
+    ? isOpen(row) || (await correctExpired(state, earlier, row)).state === "succeeded"
+    : !(await hasRestarted(state, earlier));
+  if (mayRun) return earlier;
   state.pending.drop(earlier);
   return undefined;
 };
+
+/** Then no computer takes the command any more, should it still arrive. */
+const hasRestarted = async ({ devices }: ControllerState, { command }: PendingCommand): Promise<boolean> =>
+  (await devices.read(0)).some(({ id, epoch }) => id === command.deviceId && epoch !== command.epoch);
 
 /** Of each key, one input may be under way. Of earlier ones that nobody saw end, the relay tells whether they still are. */
 const makeWay = async (state: ControllerState, input: CommandInput): Promise<void> => {

@@ -74,6 +74,13 @@ export class PendingCommands {
     this.#entries.delete(command.id);
   }
 
+  /** The answer to a question whose end nobody has seen. */
+  answered(owner: string, questionId: string): RemoteCommand | undefined {
+    const entries = [...this.#entries.values()];
+    return entries.find(({ pending }) => pending.owner === owner && pending.command.questionId === questionId)?.pending
+      .command;
+  }
+
   hasSideChat(sideChatId: string): boolean {
     return this.#ofSideChat(sideChatId).length > 0;
   }
