@@ -1,3 +1,4 @@
+import type { CodebaseImportPhase, CodebaseWorkspaceView } from "#engine/context/codebase/codebase-records.ts";
 import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import type { ListedProvider } from "#engine/host/api/data/provider-api.ts";
 import type { RemoteTarget } from "#engine/remote/controller/agent-execution.ts";
@@ -75,6 +76,12 @@ export interface AppState {
   readonly codexComputer: ComputerChoice;
   /** What waits in the composer for the next message, by `draftKey`. */
   readonly pendingAttachmentDrafts: ReadonlyMap<string, readonly PendingAttachment[]>;
+  /** Repositories that go with the next message to a model. From then on the canvas uses them. */
+  readonly pendingCodebases: readonly CodebaseWorkspaceView[];
+  /** Those that the open canvas uses. */
+  readonly activeCodebases: readonly CodebaseWorkspaceView[];
+  /** The latest import, while it runs. */
+  readonly onlineCodebaseImport: OnlineCodebaseImport | null;
   readonly pendingNodeDeletes: readonly PendingNodeDelete[];
   /** What agents ask, on all canvases. */
   readonly userInputRequests: readonly UserInputRequest[];
@@ -110,6 +117,13 @@ export interface CanvasFocusRequest {
   readonly nodeId: string;
   /** The view keeps its zoom and moves no further than it must. Otherwise the card is put in the middle, life-size. */
   readonly gently?: boolean;
+}
+
+export interface OnlineCodebaseImport {
+  readonly requestId: string;
+  /** The repository's address, as it was typed. */
+  readonly source: string;
+  readonly progress: CodebaseImportPhase;
 }
 
 /** A card with its branches, hidden already, whose deletion can still be called off. */
@@ -160,6 +174,9 @@ export const initialAppState: AppState = {
   claudeComputer: "local",
   codexComputer: "local",
   pendingAttachmentDrafts: new Map(),
+  pendingCodebases: [],
+  activeCodebases: [],
+  onlineCodebaseImport: null,
   pendingNodeDeletes: [],
   userInputRequests: [],
   userInputFocusId: null,

@@ -19,6 +19,8 @@ export interface StoreSession {
   readonly settingsRequests: RequestOrder;
   readonly providerRefreshThrottle: RefreshThrottle;
   readonly canvasLoadRequests: CanvasLoadTracker;
+  /** Outdated once the user has turned to another conversation than that for which they import. */
+  readonly codebaseImports: RequestOrder;
   readonly pendingSends: PendingSendGuard;
   readonly earlyStreamEvents: EarlyStreamBuffer;
   readonly unlistedCards: UnlistedCards;
@@ -43,6 +45,7 @@ const createSession = (): StoreSession => ({
   settingsRequests: new RequestOrder(),
   providerRefreshThrottle: createRefreshThrottle(),
   canvasLoadRequests: new CanvasLoadTracker(),
+  codebaseImports: new RequestOrder(),
   pendingSends: new PendingSendGuard(),
   earlyStreamEvents: new EarlyStreamBuffer(),
   unlistedCards: new UnlistedCards(),

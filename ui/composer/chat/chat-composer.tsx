@@ -6,6 +6,7 @@ import { ChatContextLine } from "./chat-context-line.tsx";
 import { chatMode } from "./chat-mode.ts";
 import { ChatNotes } from "./chat-notes.tsx";
 import { useChatStore } from "./chat-store.ts";
+import { CodebaseChips } from "./codebase-chips.tsx";
 import { ModelSelects } from "./model-selects.tsx";
 import { ResponseImagesToggle } from "./response-images-toggle.tsx";
 import { WebSearchToggle } from "./web-search-toggle.tsx";
@@ -34,6 +35,7 @@ export const ChatComposer = (place: ComposerPlace) => {
       }
       selects={<ModelSelects />}
     >
+      <CodebaseChips />
       <ChatNotes />
     </ComposerFrame>
   );

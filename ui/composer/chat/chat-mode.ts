@@ -21,7 +21,8 @@ export const chatMode: ComposerMode = {
 };
 
 const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
-  const options = chatOptionsOf(appStore.getState(), chatStore.getState());
+  const state = appStore.getState();
+  const options = chatOptionsOf(state, chatStore.getState());
   if (!options) return null;
   const { providerId, model, webSearch, responseMedia, effort } = options;
   return {
@@ -29,6 +30,7 @@ const composeMessage = ({ text, attachments }: Draft): MessageToSend | null => {
     providerId,
     model,
     attachments: attachments.filter(isReadByModels),
+    codebases: state.pendingCodebases,
     webSearch,
     canvasWebSearch: webSearch,
     responseMediaEnabled: responseMedia,

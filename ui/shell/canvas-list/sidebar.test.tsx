@@ -22,7 +22,8 @@ beforeEach(() => {
   engine = installScriptedEngine();
   vi.clearAllMocks();
   const node = { tree: async () => [card] };
-  Object.assign(api, { node, canvas: { delete: deleteInEngine } });
+  const codebase = { listForCanvas: async () => [] };
+  Object.assign(api, { node, codebase, canvas: { delete: deleteInEngine } });
   localStorage.clear();
   resizeWindow(1000, 800);
   renewStoreSession();

@@ -5,10 +5,11 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { PendingNodeDelete } from "#ui/store/app-state.ts";
 import { setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { undoPendingNodeDelete } from "#ui/store/editing/card-deletion.ts";
+import { CodebaseImportBox } from "./codebase-import-box.tsx";
 import { keepControlsClear } from "./keep-controls-clear.ts";
 import "./status-stack.css";
 
-/** What has just happened, over everything else: deletions that can still be called off, and the banner. */
+/** What has just happened, over everything else: an import, deletions that can still be called off, and the banner. */
 export const StatusStack = () => {
   const { t } = useLanguage();
   const deletions = useAppStore((state) => state.pendingNodeDeletes);
@@ -17,6 +18,7 @@ export const StatusStack = () => {
   useLayoutEffect(() => (stack.current ? keepControlsClear(stack.current) : undefined), []);
   return (
     <div ref={stack} className="status-stack" role="status" aria-live="polite" aria-atomic="true">
+      <CodebaseImportBox />
       {deletions.map((deletion) => (
         <DeletionRow key={deletion.token} {...deletion} />
       ))}

@@ -1,5 +1,6 @@
 import { pickText } from "#engine/language/language-store.ts";
 import { withoutNewCanvasDraft } from "../account/attachment-drafts.ts";
+import { dropPendingCodebases } from "../account/codebases.ts";
 import { refreshAllProviderModels } from "../account/provider-actions.ts";
 import type { AppState, Canvas } from "../app-state.ts";
 import { appStore, setBanner, setSettingsOpen } from "../app-store.ts";
@@ -73,7 +74,10 @@ const newestFirst = (canvases: readonly Canvas[]): readonly Canvas[] =>
 
 /** Shows the empty screen. The canvas itself comes into being with its first message. */
 export const createCanvas = async (): Promise<void> => {
-  appStore.setState((state) => ({ pendingAttachmentDrafts: withoutNewCanvasDraft(state.pendingAttachmentDrafts) }));
+  appStore.setState((state) => ({
+    pendingAttachmentDrafts: withoutNewCanvasDraft(state.pendingAttachmentDrafts),
+    ...dropPendingCodebases(storeSession()),
+  }));
   await openCanvas(null);
 };
 

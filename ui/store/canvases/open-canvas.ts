@@ -1,4 +1,6 @@
+import type { CodebaseWorkspaceView } from "#engine/context/codebase/codebase-records.ts";
 import { computeUnread } from "#engine/notices/unread-cards.ts";
+import { dropPendingCodebases } from "../account/codebases.ts";
 import { type AppState, type Card, initialAppState } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
@@ -46,36 +48,39 @@ export const canvasWithoutCards = (currentCanvasId: string | null): Partial<AppS
   currentCanvasId,
   nodes: initialAppState.nodes,
   selectedNodeId: null,
+  activeCodebases: initialAppState.activeCodebases,
 });
 
 const loadCanvas = async (canvasId: string, session: StoreSession): Promise<void> => {
   const loads = session.canvasLoadRequests;
   const load = loads.begin(canvasId);
-  const read = (): Promise<CanvasCards> => readCards(canvasId, session);
+  const read = (): Promise<CanvasContent> => readContent(canvasId, session);
   const [result] = await Promise.allSettled([loads.afterSaves(read)]);
   const worth = loads.end(load);
   if (session.ended || worth === "unwanted") return;
   if (result.status === "rejected") throw result.reason;
   if (worth === "outdated") return loadCanvas(canvasId, session);
   session.unlistedCards.forget(result.value.deletedIds);
-  showCanvas(canvasId, result.value.listed, session);
+  showCanvas(canvasId, result.value, session);
 };
 
-interface CanvasCards {
+interface CanvasContent {
   readonly listed: readonly Card[];
+  readonly codebases: readonly CodebaseWorkspaceView[];
   readonly deletedIds: readonly string[];
 }
 
-const readCards = async (canvasId: string, { unlistedCards }: StoreSession): Promise<CanvasCards> => {
-  const [listed, deletedIds] = await Promise.all([
+const readContent = async (canvasId: string, { unlistedCards }: StoreSession): Promise<CanvasContent> => {
+  const [listed, codebases, deletedIds] = await Promise.all([
     api.node.tree(canvasId),
+    api.codebase.listForCanvas(canvasId),
     unlistedCards.isEmpty ? [] : api.node.deletedIds(),
   ]);
-  return { listed, deletedIds };
+  return { listed, codebases, deletedIds };
 };
 
 /** In one change of state, so that no view sees a card that has not caught up with its events. */
-const showCanvas = (canvasId: string, listed: readonly Card[], session: StoreSession): void => {
+const showCanvas = (canvasId: string, { listed, codebases }: CanvasContent, session: StoreSession): void => {
   const state = appStore.getState();
   const wasOpen = state.currentCanvasId === canvasId;
   session.unlistedCards.update(state.nodes);
@@ -101,7 +106,8 @@ const showCanvas = (canvasId: string, listed: readonly Card[], session: StoreSes
     nodes,
     selectedNodeId,
     ...computeUnread(nodes.values(), canvasId, receipts, newlyCompletedNodeIds, unreadNodeCanvasIds),
-    ...(!wasOpen && { detailTopRequest: null, canvasFocusRequest: null }),
+    activeCodebases: shareStructure(state.activeCodebases, codebases),
+    ...(!wasOpen && { ...dropPendingCodebases(session), detailTopRequest: null, canvasFocusRequest: null }),
   });
   saveEarlyMoves(canvasId, listed, nodes, session);
 };

@@ -23,12 +23,13 @@ const open = async () => {
 };
 
 test.each([
-  ["  Why\n\n do  tides rise? ", [], "Why do tides rise?"],
-  [`${"a".repeat(23)}🌊🌊`, [], `${"a".repeat(23)}🌊`],
-  [" ", [{ name: " a.pdf" }, { name: " " }, { name: "b.png" }], "a.pdf、b.png"],
-  [" ", [], "未命名画布"],
-])("a new canvas is named after its first message: %j", (message, attachments, title) => {
-  expect(canvasTitleFromMessage(message, attachments)).toBe(title);
+  ["  Why\n\n do  tides rise? ", [], [], "Why do tides rise?"],
+  [`${"a".repeat(23)}🌊🌊`, [], [], `${"a".repeat(23)}🌊`],
+  [" ", [{ name: " a.pdf" }, { name: " " }, { name: "b.png" }], [{ name: "ferry" }], "a.pdf、b.png"],
+  [" ", [], [{ name: "ferry" }], "ferry"],
+  [" ", [], [], "未命名画布"],
+])("a new canvas is named after its first message: %j", (message, attachments, codebases, title) => {
+  expect(canvasTitleFromMessage(message, attachments, codebases)).toBe(title);
 });
 
 test("a message answers the selected card, marks that read, and makes its model the default", async () => {

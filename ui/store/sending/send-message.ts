@@ -2,6 +2,7 @@ import { pickText } from "#engine/language/language-store.ts";
 import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import { resolveEffortChoice, resolveEffortProfile } from "#engine/models/effort/effort-profile.ts";
 import { withNewCanvasDraftOn } from "../account/attachment-drafts.ts";
+import { activateCodebases } from "../account/codebases.ts";
 import { saveSettings } from "../account/settings-actions.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
@@ -31,13 +32,21 @@ import { sentCard } from "./sent-card.ts";
 export const send = async (message: SendArguments): Promise<SendResult | null> => {
   const session = storeSession();
   const state = appStore.getState();
-  const { target: wanted, onCanvasCreated, onReturned, canvasWebSearch, canvasResponseMedia, ...content } = message;
+  const {
+    target: wanted,
+    onCanvasCreated,
+    onReturned,
+    canvasWebSearch,
+    canvasResponseMedia,
+    codebases = [],
+    ...content
+  } = message;
   const target = wanted ?? { canvasId: state.currentCanvasId, parentId: state.selectedNodeId };
   if (target.canvasId !== state.currentCanvasId) return null;
   const { execution } = message;
   const reasoningEffort = execution ? undefined : effortFor(message, state);
   const thinkingEnabled = execution !== undefined || (reasoningEffort !== undefined && isReasoningOn(reasoningEffort));
-  const request = { ...content, reasoningEffort, thinkingEnabled };
+  const request = { ...content, reasoningEffort, thinkingEnabled, codebaseIds: codebases.map(({ id }) => id) };
   let createdId: string | null = null;
   try {
     if (execution) checkAgentCanWork(state);
@@ -45,7 +54,9 @@ export const send = async (message: SendArguments): Promise<SendResult | null> =
     if (target.canvasId === null) createdId = await beginCanvas(message, thinkingEnabled, session);
     const canvasId = target.canvasId ?? createdId;
     if (session.ended || canvasId === null) return null;
-    return await deliver({ ...request, canvasId, parentId: target.parentId }, onReturned, session);
+    const sent = await deliver({ ...request, canvasId, parentId: target.parentId }, onReturned, session);
+    if (sent) activateCodebases(canvasId, codebases);
+    return sent;
   } catch (error) {
     if (!session.ended) setBanner((createdId ? firstMessageFailed() : "") + cleanErrorMessage(error));
     return null;
@@ -118,7 +129,7 @@ const checkParent = ({ nodes, currentCanvasId, pendingNodeDeletes }: AppState, p
 
 /** Creates the canvas of a first message and opens it, unless the user has turned to another meanwhile. */
 const beginCanvas = async (
-  { content, attachments, canvasWebSearch, canvasResponseMedia, execution, onCanvasCreated }: SendArguments,
+  { content, attachments, codebases, canvasWebSearch, canvasResponseMedia, execution, onCanvasCreated }: SendArguments,
   thinkingEnabled: boolean,
   session: StoreSession,
 ): Promise<string | null> => {
@@ -126,7 +137,7 @@ const beginCanvas = async (
   const unsubscribe = appStore.subscribe(({ currentCanvasId }) => {
     opens &&= currentCanvasId === null;
   });
-  const canvas = await api.canvas.create(canvasTitleFromMessage(content, attachments)).finally(unsubscribe);
+  const canvas = await api.canvas.create(canvasTitleFromMessage(content, attachments, codebases)).finally(unsubscribe);
   if (session.ended) return null;
   onCanvasCreated?.(canvas.id);
   session.canvasListRequests.invalidate();

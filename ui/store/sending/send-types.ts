@@ -1,4 +1,5 @@
 import type { PickedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import type { CodebaseWorkspaceView } from "#engine/context/codebase/codebase-records.ts";
 import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import type { AgentSendRequest, SendRequest } from "#engine/host/api/data/node-api.ts";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
@@ -13,12 +14,15 @@ export type MessageToSend = MessageFields & (ForModel | ForAgent);
 
 interface ForModel {
   readonly attachments?: readonly PickedAttachment[] | undefined;
+  /** Repositories that the canvas is to use from now on. */
+  readonly codebases?: readonly CodebaseWorkspaceView[] | undefined;
   readonly execution?: undefined;
 }
 
 interface ForAgent {
   /** Of every kind. */
   readonly attachments?: readonly PendingAttachment[] | undefined;
+  readonly codebases?: undefined;
   readonly execution: AgentExecution;
 }
 

@@ -91,6 +91,7 @@ export const openHeldEngine = async (stored: Partial<WorkspaceState> = twoCanvas
     node: calls.wrap("node", createNodeApi(workspace)),
     provider: calls.wrap("provider", createProviderApi(workspace)),
     settings: calls.wrap("settings", createSettingsApi(workspace)),
+    codebase: { listForCanvas: async () => [] },
     remoteAgent: calls.wrap("remoteAgent", {
       devices: async () => [computer.device()],
       card: async (canvasId: string, nodeId: string) => resolveRemoteCard([computer.device()], canvasId, nodeId),

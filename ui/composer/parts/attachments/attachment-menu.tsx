@@ -12,6 +12,7 @@ import { subscribeToViewport, visibleArea } from "#ui/shared/viewport.ts";
 import { importArxivPaper, pickAttachments } from "../../draft/add-attachments.ts";
 import type { AttachmentRules } from "../../draft/attachment-rules.ts";
 import { useIsBusy } from "../../draft/draft-store.ts";
+import { importCodebase } from "../../draft/import-codebase.ts";
 import { PhotosAndCameraMenuItem } from "./photos-menu-item.tsx";
 import "./attachments.css";
 
@@ -100,6 +101,10 @@ const MenuPanel = ({ rules, button, openedBy, onClose }: MenuPanelProps) => {
     leave();
     void importArxivPaper(rules);
   };
+  const askForRepository = (): void => {
+    leave();
+    void importCodebase();
+  };
 
   return (
     <div
@@ -120,6 +125,13 @@ const MenuPanel = ({ rules, button, openedBy, onClose }: MenuPanelProps) => {
         <ActionIcon kind="books" colorful />
         arXiv <small>ID / URL</small>
       </button>
+      {/* Agents work in folders of their own computer. */}
+      {!rules.forAgent && (
+        <button type="button" role="menuitem" className="menu-item attachment-menu-item" onClick={askForRepository}>
+          <ActionIcon kind="folder" colorful />
+          {t("代码仓库", "Code repository")}
+        </button>
+      )}
     </div>
   );
 };
