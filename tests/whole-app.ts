@@ -54,6 +54,7 @@ export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise
   const network = await serveNetwork([backend, createModelHost({ pace, standsInForVendors: true }), ...otherHosts]);
   const phones = join(folder, "phones");
   const server = await startPhone({ port: 0, network, dataFolder: phones, page });
+  backend.notices.pushService = server.push;
   let browser: Promise<Browser> | undefined;
   const computers: Computer[] = [];
   return {

@@ -23,6 +23,7 @@ const network = await serveNetwork([reachable, createModelHost()], port + 1).cat
 const phone = await startPhone({ port, network, dataFolder: `${dataFolder}/phones`, page: "development" }).catch(
   explainTakenPort,
 );
+backend.notices.pushService = phone.push;
 
 console.log(`
   Mossferry is at ${phone.url}

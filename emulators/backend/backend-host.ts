@@ -13,6 +13,7 @@ import type { Database, RequestHandler } from "./backend-types.ts";
 import { isPreflight, preflightResponse, withCorsHeaders } from "./cors.ts";
 import { openDatabase } from "./database/open-database.ts";
 import { createModelProxy, type ModelProxy, type ModelProxyOptions } from "./model-proxy/model-proxy.ts";
+import { type NoticeSender, startNoticeSender } from "./notices/notice-sender.ts";
 import { createRestService } from "./rest/rest-service.ts";
 import { handleSite } from "./site/site.ts";
 import { objectFiles } from "./storage/object-files.ts";
@@ -26,6 +27,7 @@ export interface EmulatedBackend extends EmulatedHost {
   readonly database: Database;
   /** The allowance of each account, and the versions of the app that are still served. */
   readonly models: Pick<ModelProxy, "budgets" | "oldestVersion">;
+  readonly notices: NoticeSender;
 }
 
 export interface BackendOptions extends Pick<ModelProxyOptions, "pace" | "realVendors"> {
@@ -71,6 +73,7 @@ export const createBackend = async ({ folder, ...modelOptions }: BackendOptions 
     auth,
     database,
     models,
+    notices: await startNoticeSender(database),
   };
 };
 

@@ -19,6 +19,8 @@ export interface Database {
   as<Result>(caller: Caller, work: (sql: Sql) => Promise<Result>): Promise<Result>;
   /** Runs the work as one transaction of the backend itself, beyond row security. */
   asService<Result>(work: (sql: Sql) => Promise<Result>): Promise<Result>;
+  /** Hears what the database's own triggers notify, once their transaction is done. */
+  listen(channel: string, listener: (payload: string) => void): Promise<void>;
   close(): Promise<void>;
 }
 

@@ -79,6 +79,7 @@ export interface ShownNotification {
 export interface PushMessage {
   readonly title?: string;
   readonly body?: string;
+  readonly silent?: boolean;
   readonly data: Readonly<Record<string, string>>;
 }
 

@@ -1,8 +1,15 @@
 import { readdirSync, readFileSync } from "node:fs";
 import type { PGlite } from "@electric-sql/pglite";
 
-/** The platform's own surroundings come first, then the migrations that a hosted project runs as well. */
-const folders = [new URL("./platform/", import.meta.url), new URL("../../../supabase/migrations/", import.meta.url)];
+/**
+ * The platform's own surroundings come first, then the migrations that a hosted project runs as well, and last what its
+ * settings attach to their tables.
+ */
+const folders = [
+  new URL("./platform/", import.meta.url),
+  new URL("../../../supabase/migrations/", import.meta.url),
+  new URL("./webhooks/", import.meta.url),
+];
 
 export interface SchemaFile {
   readonly version: string;

@@ -35,6 +35,7 @@ export const openDatabase = async ({ folder }: { readonly folder?: string | unde
         return work(sql);
       }),
     asService: transaction,
+    listen: async (channel, listener) => void (await postgres.listen(channel, listener)),
     close: async () => {
       stopBackgroundWork();
       await postgres.close();

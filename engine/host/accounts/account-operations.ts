@@ -5,7 +5,7 @@ import type { ConversationNotice } from "#engine/notices/conversation-notice.ts"
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { prefixedError } from "#engine/shared/errors.ts";
-import { failureText } from "#engine/shared/failures.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { sessionPageStorage } from "#engine/shared/page-storage.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
@@ -65,21 +65,25 @@ export class QueuedAccountOperations implements AccountOperations {
         await this.#handOffToSessionAccount();
         return;
       }
-      const { ok, message } = await this.#runAccountOperation(async () => {
-        await this.#auth.switchAccount(userId);
-        // What was recorded until now is no news to the account that comes.
-        this.#auth.consumeAuthResult();
-        return { ok: true, message: "Switching accounts…" };
-      });
+      const { ok, message } = await this.#runAccountOperation(
+        async () => {
+          await this.#auth.switchAccount(userId);
+          // What was recorded until now is no news to the account that comes.
+          this.#auth.consumeAuthResult();
+          return { ok: true, message: "Switching accounts…" };
+        },
+        { staysSignedIn: true },
+      );
       if (!ok) throw new Error(message);
     });
   }
 
   signOut(): Promise<void> {
     return this.enqueue(async () => {
-      const { sync, events } = this.#workspaces.shown.services;
+      const { sync, push, events } = this.#workspaces.shown.services;
       await sync.pause();
       try {
+        await push.signOut();
         await this.#auth.signOut();
         sendWindowEvent("mossferry:accounts-changed");
         sync.resetStatus();
@@ -89,13 +93,16 @@ export class QueuedAccountOperations implements AccountOperations {
         throw new Error(message);
       } finally {
         sync.resume();
+        push.resume();
       }
     });
   }
 
   forgetAccount(userId: string): Promise<void> {
     return this.enqueue(async () => {
-      await this.#auth.forgetAccount(userId);
+      if ((await this.#auth.userId()) === userId) throw createError(accountFailures.signOutFirst);
+      const workspace = await this.#workspaces.workspaceFor(userId);
+      await workspace.retire(() => this.#auth.forgetAccount(userId));
       sendWindowEvent("mossferry:accounts-changed");
     });
   }
@@ -141,10 +148,10 @@ export class QueuedAccountOperations implements AccountOperations {
   // What follows runs in jobs of the queue.
 
   /** Fails only when the account's workspace cannot come on screen; then all is as before. */
-  async #runAccountOperation(change: () => Promise<AuthResult>): Promise<AuthResult> {
-    const { sync } = this.#workspaces.shown.services;
-    await sync.pause();
+  async #runAccountOperation(change: () => Promise<AuthResult>, { staysSignedIn = false } = {}): Promise<AuthResult> {
+    const { sync, push } = this.#workspaces.shown.services;
     try {
+      await Promise.all([sync.pause(), staysSignedIn ? push.pause() : push.signOut()]);
       const result = await change().catch((error) => ({
         ok: false,
         message: prefixedError(error, failureText(accountFailures.accountOperationFailed)),
@@ -152,6 +159,7 @@ export class QueuedAccountOperations implements AccountOperations {
       return result.ok ? ((await this.#settle("change")) ?? result) : result;
     } finally {
       sync.resume();
+      push.resume();
     }
   }
 

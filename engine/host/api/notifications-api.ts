@@ -7,9 +7,13 @@ export type NotificationsApi = ReturnType<typeof createNotificationsApi>;
 export const createNotificationsApi = ({
   notifications,
   otherAccounts,
-}: Pick<WorkspaceServices, "notifications" | "otherAccounts">) => ({
+  push,
+}: Pick<WorkspaceServices, "notifications" | "otherAccounts" | "push">) => ({
   ...notifications.api,
   ...otherAccounts.api,
-  /** The language of system notifications. */
-  setLanguage: async (language: Language): Promise<void> => notifications.api.setLanguage(language),
+  /** The language of system notifications, also of those that the backend sends. */
+  setLanguage: async (language: Language): Promise<void> => {
+    notifications.api.setLanguage(language);
+    push.setLanguage(language);
+  },
 });

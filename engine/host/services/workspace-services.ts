@@ -15,6 +15,7 @@ import type { WorkspaceRepository } from "#engine/store/repository/workspace-rep
 import type { NoticeQueue } from "../notifications/notice-queue.ts";
 import type { NotificationService } from "../notifications/notification-service.ts";
 import type { OtherAccountNotices } from "../notifications/other-account-notices.ts";
+import type { PushController } from "../notifications/push-controller.ts";
 import type { BuiltInCatalogs } from "./built-in-catalogs.ts";
 import type { WorkspaceAccount } from "./workspace-account.ts";
 
@@ -34,6 +35,8 @@ export interface WorkspaceServices extends SharedServices {
   readonly notifications: NotificationService;
   /** For turns that end elsewhere, and may have been read elsewhere too. */
   readonly noticeQueue: NoticeQueue;
+  /** The notices that the backend sends while the app is in the background. */
+  readonly push: PushController;
   readonly attachments: AttachmentStore;
   readonly codebases: CodebaseStore;
   readonly models: ModelClient;

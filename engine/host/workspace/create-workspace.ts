@@ -8,9 +8,11 @@ import { CodebaseStore } from "#engine/context/codebase/codebase-store.ts";
 import { getLanguage, subscribeLanguage } from "#engine/language/language-store.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { resolveBuiltInProvider } from "#engine/models/providers/resolve-provider.ts";
+import { writeSyncDiagnostic } from "#engine/platform/diagnostics.ts";
 import { RemoteAgentController } from "#engine/remote/controller/remote-agent-controller.ts";
 import { UploadPreviewCache } from "#engine/remote/files/upload-preview-cache.ts";
 import { RemoteAgentCloud } from "#engine/remote/relay/remote-agent-cloud.ts";
+import { timeoutSignal } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { EventHub } from "#engine/shared/event-hub.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
@@ -18,10 +20,13 @@ import { DeletionStager } from "#engine/store/deletion-stager.ts";
 import { createWorkspaceApi } from "../api/workspace-api.ts";
 import { NoticeQueue } from "../notifications/notice-queue.ts";
 import { NotificationService } from "../notifications/notification-service.ts";
+import { PushController } from "../notifications/push-controller.ts";
+import { createPushRegistrations } from "../notifications/push-registrations.ts";
 import type { AccountRecords } from "../services/account-records.ts";
 import { BuiltInCatalogs } from "../services/built-in-catalogs.ts";
 import { createWorkspaceAccount } from "../services/workspace-account.ts";
 import type { SharedServices, WorkspaceServices } from "../services/workspace-services.ts";
+import { receivePushedNotice } from "./push-intake.ts";
 import { announceRemoteTurn, announceTurns } from "./turn-notices.ts";
 import type { Workspace } from "./workspace.ts";
 import { createLifecycle } from "./workspace-lifecycle.ts";
@@ -74,6 +79,22 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
     },
     deliver: (notice) => announceRemoteTurn({ repo, notifications }, notice),
   });
+  const push = new PushController({
+    driver: platform.push,
+    registrations: createPushRegistrations({
+      client: account.createSyncClient(() => timeoutSignal(pushRequestMs)),
+      platform,
+      userId: account.userId,
+    }),
+    userId: account.userId,
+    settings: () => repo.getSettings(),
+    onDelivery: (on) => notifications.setRemoteDelivery(on),
+    onReceived: (pushed) =>
+      void attemptAction("接收推送通知", () => receivePushedNotice({ account, repo, sync, noticeQueue }, pushed)),
+    onTapped: ({ notice, userId }) =>
+      void attemptAction("打开推送通知", () => userId && accounts.openAccountNotice(userId, notice)),
+    diagnostic: (entry) => writeSyncDiagnostic(platform, { kind: "request", ...entry }),
+  });
   const relay = new RemoteAgentCloud(auth, {
     uploadPreviews: new UploadPreviewCache({
       get: (key) => pageStorage.getItem(key),
@@ -95,6 +116,7 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
     events,
     notifications,
     noticeQueue,
+    push,
     attachments,
     codebases,
     models,
@@ -108,18 +130,25 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
   };
 };
 
+const pushRequestMs = 30_000;
 const noticesEveryMs = 60_000;
 
 const connectServices = (services: WorkspaceServices): void => {
-  const { events, notifications, noticeQueue, attachments, sync } = services;
+  const { events, notifications, noticeQueue, push, attachments, sync } = services;
   attachments.setMissingRecovery((attachment) => sync.recoverAttachment(attachment));
   announceTurns(services);
   // A finished answer is to be on the other devices at once.
   events.on("nodeDone", () => void sync.syncNow(true));
   events.on("nodeError", () => void sync.syncNow(true));
-  // What could not be verified when it came may be by now.
-  setInterval(() => void attemptAction("发送远程通知", () => noticeQueue.flush()), noticesEveryMs);
-  const tellLanguage = (): void => notifications.api.setLanguage(getLanguage());
+  setInterval(() => {
+    // What could not be verified when it came may be by now.
+    void attemptAction("发送远程通知", () => noticeQueue.flush());
+    void push.refresh();
+  }, noticesEveryMs);
+  const tellLanguage = (): void => {
+    notifications.api.setLanguage(getLanguage());
+    push.setLanguage(getLanguage());
+  };
   tellLanguage();
   subscribeLanguage(tellLanguage);
 };

@@ -14,6 +14,11 @@ export interface Workspace {
   background(): void;
   /** It does nothing. Resolves when nothing is at work any more. */
   pause(): Promise<void>;
+  /**
+   * It rests for good while `forget` signs its account out: until `resume`, `background` does nothing any more. After a
+   * failure it works on in the background.
+   */
+  retire(forget: () => Promise<void>): Promise<void>;
   /** Whether the app is in the foreground. */
   setAppActive(active: boolean): void;
   /** Opens the notice's card, once it is here. Nothing happens when the notice is out of date. */

@@ -90,7 +90,7 @@ export const installNotifications = (
     requestPermissions: async () => ({ receive: await ask() }),
   });
 
-  const receivePush = ({ title, body, data }: PushMessage): void => {
+  const receivePush = ({ title, body, silent = false, data }: PushMessage): void => {
     if (app.isActive()) {
       bridge.events.notify("PushNotifications", "pushNotificationReceived", { title, body, data }, true);
       return;
@@ -98,7 +98,7 @@ export const installNotifications = (
     if (permissionNow() !== "granted") return;
     const id = pushIds--;
     const performed = { actionId: "tap", notification: { id: String(id), data } };
-    show({ id, title: title ?? "Mossferry", body: body ?? "", extra: data }, false, () =>
+    show({ id, title: title ?? "Mossferry", body: body ?? "", extra: data }, silent, () =>
       bridge.events.notify("PushNotifications", "pushNotificationActionPerformed", performed, true),
     );
   };

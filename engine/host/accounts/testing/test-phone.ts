@@ -1,4 +1,5 @@
 import "fake-indexeddb/auto";
+import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -8,6 +9,8 @@ import { createBrowserPlatform } from "#engine/platform/browser-platform.ts";
 import type {
   LocalNotificationDriver,
   NotificationAction,
+  PushDriver,
+  PushListeners,
   SystemNotification,
 } from "#engine/platform/notification-drivers.ts";
 import { createMemorySecureStore } from "#engine/platform/secure-store.ts";
@@ -27,6 +30,10 @@ export class TestPhone {
   readonly lockedDatabases = new Set<string>();
   /** Those that lie on the phone, by id. */
   readonly notifications = new Map<number, SystemNotification>();
+  /** Whether the phone has a push service. The backend then sends what the app would tell in the background. */
+  hasPush = false;
+  /** Under which the backend's pushes reach the phone. */
+  readonly pushToken = randomUUID();
   /** What the interface was told of accounts since the app was started. */
   readonly heard: string[] = [];
 
@@ -37,6 +44,7 @@ export class TestPhone {
   #manager: WorkspaceManager | null = null;
   #openedPage = "";
   #taps = new Set<(action: NotificationAction) => void>();
+  #pushListeners = new Set<PushListeners>();
 
   constructor(world: World) {
     this.#world = world;
@@ -79,6 +87,7 @@ export class TestPhone {
         return true;
       },
       localNotifications: this.#notificationDriver(),
+      push: this.hasPush ? this.#pushDriver() : null,
       writeDiagnostic: () => undefined,
     });
     this.#manager = manager;
@@ -90,6 +99,7 @@ export class TestPhone {
   close(): void {
     this.#closing.abort();
     this.#taps = new Set();
+    this.#pushListeners = new Set();
     vi.clearAllTimers();
   }
 
@@ -126,6 +136,29 @@ export class TestPhone {
 
   tap({ extra }: Pick<SystemNotification, "extra">): void {
     for (const tell of this.#taps) tell({ actionId: "tap", extra });
+  }
+
+  /** A message of the push service, while the app is open or by a tap on it. */
+  push(data: unknown, how: "received" | "tapped" = "received"): void {
+    for (const listeners of this.#pushListeners) listeners[how](data);
+  }
+
+  #pushDriver(): PushDriver {
+    const all = this.#pushListeners;
+    return {
+      permission: async () => "granted",
+      requestPermission: async () => "granted",
+      register: async () => {
+        for (const { token } of all) token(this.pushToken);
+      },
+      unregister: async () => undefined,
+      subscribe: async (listeners) => {
+        all.add(listeners);
+        return () => all.delete(listeners);
+      },
+      renewToken: null,
+      environment: null,
+    };
   }
 
   #notificationDriver(): LocalNotificationDriver {

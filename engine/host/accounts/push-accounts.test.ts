@@ -1,0 +1,103 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { setLanguage } from "#engine/language/language-store.ts";
+import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
+import { openWorld, type Person, type World } from "../testing/open-world.ts";
+import { TestPhone } from "./testing/test-phone.ts";
+
+let world: World;
+let phone: TestPhone;
+let anna: Person;
+let ben: Person;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world.network.close());
+beforeEach(async () => {
+  phone = new TestPhone(world);
+  anna = await world.backend.auth.accounts.create();
+  ben = await world.backend.auth.accounts.create();
+  phone.hasPush = true;
+  await phone.start();
+  await phone.signIn(anna);
+  await phone.signIn(ben, "add-account");
+});
+afterEach(() => {
+  phone.remove();
+  world.network.faults.clear();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** Whose notices the backend sends to the phone, in which language, and whether with a sound. */
+const registrations = async (): Promise<readonly string[]> => {
+  const query = "select user_id, language, sound from push_devices where token = $1";
+  const { rows } = await world.backend.database.asService((sql) =>
+    sql.query<{ user_id: string; language: string; sound: boolean }>(query, [phone.pushToken]),
+  );
+  const names = { [anna.id]: "Anna", [ben.id]: "Ben" };
+  return rows.map((row) => `${names[row.user_id]} ${row.language} ${row.sound ? "loud" : "quiet"}`).toSorted();
+};
+
+const eventually = (expected: readonly string[]): Promise<void> =>
+  vi.waitFor(async () => expect(await registrations()).toEqual(expected), { timeout: 5_000 });
+
+test("every account is registered with its own wishes, also one that was never on screen since the start", async () => {
+  setLanguage("en");
+  await eventually(["Anna en loud", "Ben en loud"]);
+  await phone.start();
+  setLanguage("zh-CN");
+  await api.settings.set({ conversationNotificationVolume: 0 });
+  await eventually(["Anna zh loud", "Ben zh quiet"]);
+  await api.settings.set({ conversationNotificationsEnabled: false });
+  await eventually(["Anna zh loud"]);
+});
+
+test("nothing is sent any more for whoever signs out or is forgotten", async () => {
+  setLanguage("en");
+  await eventually(["Anna en loud", "Ben en loud"]);
+  await api.auth.forgetAccount(anna.id);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await registrations()).toEqual(["Ben en loud"]);
+  await api.auth.signOut();
+  expect(await registrations()).toEqual([]);
+  await phone.signIn(ben);
+  await eventually(["Ben en loud"]);
+});
+
+test("a sign-out that fails on the way leaves the account registered", async () => {
+  setLanguage("en");
+  await eventually(["Anna en loud", "Ben en loud"]);
+  phone.secureStoreFails = () => true;
+  await expect(api.auth.signOut()).rejects.toThrow(/^退出账号时清理安全会话失败：/);
+  phone.secureStoreFails = () => false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  await eventually(["Anna en loud", "Ben en loud"]);
+
+  vi.spyOn(console, "warn").mockReturnValue();
+  world.network.faults.add({ match: { path: "/push_devices", method: "DELETE" }, drop: "before" });
+  await expect(api.auth.forgetAccount(anna.id)).rejects.toThrow();
+  expect((await api.auth.accounts()).length).toBe(2);
+});
+
+test("a tapped push opens its card in its account, and nothing for cards and accounts that are gone", async () => {
+  const { id: canvasId } = await api.canvas.create("Ben's");
+  const { nodeId } = await api.node.send({
+    canvasId,
+    parentId: null,
+    content: "Hi",
+    providerId: openAiProviderId,
+    model: "gpt-6-luna",
+  });
+  await api.auth.switchAccount(anna.id);
+  const opened = vi.fn();
+  const push = { nodeId, canvasId, kind: "done", userId: ben.id };
+  phone.push({ ...push, userId: "gone" }, "tapped");
+  phone.push({ ...push, kind: "unknown" }, "tapped");
+  phone.push({ ...push, nodeId: "gone" }, "tapped");
+  phone.push(push, "tapped");
+  await vi.waitFor(async () => {
+    api.notifications.onOpen(opened);
+    expect(opened).toHaveBeenCalled();
+  });
+  expect(opened.mock.calls).toEqual([[expect.objectContaining({ nodeId })]]);
+});

@@ -1,0 +1,106 @@
+import type { BackendClient, BackendResult, Row } from "#engine/backend/http/backend-client.ts";
+import { requireSuccess, rowsOf } from "#engine/backend/sync/backend-results.ts";
+import { pushFailures } from "#engine/language/failures/push-failures.ts";
+import { desktopNotificationSettings } from "#engine/notices/notice-rules.ts";
+import { writeSyncDiagnostic } from "#engine/platform/diagnostics.ts";
+import type { Platform } from "#engine/platform/platform.ts";
+import { requireValue } from "#engine/shared/async.ts";
+import { failureText } from "#engine/shared/failures.ts";
+import type { Language } from "#engine/shared/language-choice.ts";
+import { isPlainObject } from "#engine/shared/plain-data.ts";
+import type { SettingKey, Settings } from "#engine/store/records/settings.ts";
+
+/** This phone in the backend's list of those that get an account's notices. */
+export interface PushRegistrations {
+  /** "invalid" when the push service has refused the token before. */
+  register(device: PushDevice): Promise<"registered" | "invalid">;
+  remove(token: string): Promise<void>;
+}
+
+export interface PushDevice {
+  readonly token: string;
+  readonly userId: string;
+  readonly language: Language;
+  readonly settings: Settings;
+}
+
+/** The backend sends by these, so a change of them must reach it. */
+export const pushedSettings = [
+  "conversationNotificationsEnabled",
+  "conversationNotificationSound",
+  "conversationNotificationVolume",
+  "desktopConversationNotificationsEnabled",
+  "desktopChatNotificationsEnabled",
+  "desktopCodexNotificationsEnabled",
+] as const satisfies readonly SettingKey[];
+
+interface RegistrationParts {
+  readonly client: BackendClient;
+  readonly platform: Pick<Platform, "name" | "push" | "writeDiagnostic">;
+  userId(): Promise<string | null>;
+}
+
+export const createPushRegistrations = ({ client, platform, userId }: RegistrationParts): PushRegistrations => ({
+  register: async (device) => {
+    const report = (result: object): void =>
+      writeSyncDiagnostic(platform, { kind: "request", event: "push-registration", ...result });
+    try {
+      const environment = await readEnvironment(platform);
+      const row = { ...deviceRow(device), platform: platform.name, ...environment };
+      const status = await checkPushRegistration((columns) =>
+        client.from("push_devices").upsert(row, { onConflict: "token,user_id" }).select(columns),
+      );
+      report({ status, ...(environment && { environment: environment.apns_environment }) });
+      return status;
+    } catch (error) {
+      report({ status: "failed", code: errorCode(error) });
+      throw error;
+    }
+  },
+  remove: async (token) => {
+    const owner = requireValue(await userId(), failureText(pushFailures.ownerMissing));
+    requireSuccess(await client.from("push_devices").delete().eq("token", token).eq("user_id", owner));
+  },
+});
+
+const readEnvironment = async ({ push }: Pick<Platform, "push">) => {
+  if (!push?.environment) return null;
+  const environment = await push.environment();
+  if (environment !== "development" && environment !== "production") throw new Error("Invalid native APNs environment");
+  return { apns_environment: environment };
+};
+
+const deviceRow = ({ token, userId, language, settings }: PushDevice) => {
+  const { desktopChatNotificationsEnabled: chat, desktopCodexNotificationsEnabled: codex } =
+    desktopNotificationSettings(settings);
+  return {
+    token,
+    user_id: userId,
+    sound: settings.conversationNotificationSound && settings.conversationNotificationVolume !== 0,
+    language: language === "en" ? "en" : "zh",
+    desktop_notifications: chat || codex,
+    desktop_chat_notifications: chat,
+    desktop_codex_notifications: codex,
+    updated_at: new Date().toISOString(),
+  };
+};
+
+/** Writes the row by `upsert`, which returns the columns that it is given. */
+export const checkPushRegistration = async (
+  upsert: (columns: string) => PromiseLike<BackendResult<readonly Row[]>>,
+): Promise<"registered" | "invalid"> => {
+  const written = await upsert("invalidated_at");
+  // Older backends do not note refusals yet.
+  const isColumnMissing = written.error?.code === "42703" && written.error.message.includes("invalidated_at");
+  const response = isColumnMissing ? await upsert("updated_at") : written;
+  if (response.error) throw Object.assign(new Error(response.error.message), { code: response.error.code });
+  const [row] = rowsOf(response);
+  if (!row) throw new Error("Push registration returned no device");
+  return row.invalidated_at ? "invalid" : "registered";
+};
+
+/** Codes of the database alone: other texts may hold anything. */
+const errorCode = (error: unknown): string => {
+  const code = isPlainObject(error) ? error.code : null;
+  return typeof code === "string" && /^[A-Z0-9]{5,12}$/.test(code) ? code : "unknown";
+};
