@@ -24,6 +24,7 @@ const phone = await startPhone({ port, network, dataFolder: `${dataFolder}/phone
   explainTakenPort,
 );
 backend.notices.pushService = phone.push;
+if (process.env.LATEST_VERSION) backend.releases.latestVersion = process.env.LATEST_VERSION;
 
 console.log(`
   Mossferry is at ${phone.url}
@@ -31,6 +32,7 @@ console.log(`
   an iPhone         ${phone.url}/?phone=ios
   a plain browser   ${phone.url}/?phone=none
   a second phone    the same address in a private window
+  an update         LATEST_VERSION=9.0.0 npm start
 
   Ctrl+C stops it. What you write is kept; "npm run empty" forgets it.
 `);

@@ -15,6 +15,7 @@ import { openDatabase } from "./database/open-database.ts";
 import { createModelProxy, type ModelProxy, type ModelProxyOptions } from "./model-proxy/model-proxy.ts";
 import { type NoticeSender, startNoticeSender } from "./notices/notice-sender.ts";
 import { createRestService } from "./rest/rest-service.ts";
+import { createReleases, type Releases } from "./site/releases.ts";
 import { handleSite } from "./site/site.ts";
 import { objectFiles } from "./storage/object-files.ts";
 import { createObjectStore } from "./storage/object-store.ts";
@@ -28,6 +29,7 @@ export interface EmulatedBackend extends EmulatedHost {
   /** The allowance of each account, and the versions of the app that are still served. */
   readonly models: Pick<ModelProxy, "budgets" | "oldestVersion">;
   readonly notices: NoticeSender;
+  readonly releases: Releases;
 }
 
 export interface BackendOptions extends Pick<ModelProxyOptions, "pace" | "realVendors"> {
@@ -49,9 +51,11 @@ export const createBackend = async ({ folder, ...modelOptions }: BackendOptions 
     ["/functions/v1/model-proxy", models.handle],
   ];
 
+  const releases = createReleases();
+
   const respond = async (request: Request): Promise<Response> => {
     if (isPreflight(request)) return preflightResponse();
-    if (request.url.startsWith(`${siteUrl}/`)) return await handleSite(request, auth.signIn);
+    if (request.url.startsWith(`${siteUrl}/`)) return await handleSite(request, auth.signIn, releases);
     const path = pathWithin(request.url);
     const [prefix, handle] = services.find(([start]) => path.startsWith(`${start}/`)) ?? [];
     if (!prefix || !handle) return Response.json({ message: "no Route matched with those values" }, { status: 404 });
@@ -67,13 +71,18 @@ export const createBackend = async ({ folder, ...modelOptions }: BackendOptions 
   return {
     name: "backend",
     origins: [...new Set([...backendUrls, siteUrl].map((url) => new URL(url).origin))],
-    handle: async (request) => withCorsHeaders(request, await respond(request)),
+    handle: async (request) => {
+      const response = await respond(request);
+      // The site is for browsers and for phones' own HTTP: it lets no page of another origin read it.
+      return request.url.startsWith(`${siteUrl}/`) ? response : withCorsHeaders(request, response);
+    },
     openSocket: models.openSocket,
     close: () => database.close(),
     auth,
     database,
     models,
     notices: await startNoticeSender(database),
+    releases,
   };
 };
 

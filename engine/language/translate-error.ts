@@ -12,6 +12,7 @@ import { pushFailures } from "./failures/push-failures.ts";
 import { remoteFailures } from "./failures/remote-failures.ts";
 import { syncFailures } from "./failures/sync-failures.ts";
 import { turnFailures } from "./failures/turn-failures.ts";
+import { updateFailures } from "./failures/update-failures.ts";
 import { workspaceFailures } from "./failures/workspace-failures.ts";
 import { getLanguage } from "./language-store.ts";
 import { describeServiceError } from "./service-errors.ts";
@@ -32,6 +33,7 @@ const failureTables: readonly FailureTable[] = [
   { requestTimedOut },
   syncFailures,
   turnFailures,
+  updateFailures,
   workspaceFailures,
 ];
 

@@ -1,13 +1,14 @@
 import { languageOfRequest } from "#emulators/network/request-language.ts";
 import { pickLanguage } from "#engine/language/language-store.ts";
-import { directBackendUrl, gatewayBackendUrl, siteUrl } from "#engine/shared/build-settings.ts";
+import { directBackendUrl, gatewayBackendUrl } from "#engine/shared/build-settings.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import type { SignIn } from "../auth/sign-in.ts";
 import { invalidLinkPage } from "./invalid-link-page.ts";
 import { pageResponse } from "./page.ts";
+import { type Releases, releaseFeed, releaseFile } from "./releases.ts";
 
 /** The product's own site: the page where a sign-in starts, and the release feed with its page. */
-export const handleSite = async (request: Request, signIn: SignIn): Promise<Response> => {
+export const handleSite = async (request: Request, signIn: SignIn, releases: Releases): Promise<Response> => {
   const { pathname, searchParams } = new URL(request.url);
   switch (pathname) {
     case "/start": {
@@ -19,16 +20,20 @@ export const handleSite = async (request: Request, signIn: SignIn): Promise<Resp
       return await signIn.handle(request, authorize.searchParams, { language, mode });
     }
     case "/updates/latest.json":
-      return Response.json({ html_url: `${siteUrl}/downloads/`, assets: [] });
+      return releaseFeed(releases);
     case "/downloads/": {
       const language = languageOfRequest(request);
       return pageResponse(language, {
-        title: pickLanguage(language, "没有更新的版本", "Nothing newer"),
-        text: pickLanguage(language, "你用的已是最新版。", "You have the latest version."),
+        title: pickLanguage(language, "下载 Mossferry", "Download Mossferry"),
+        text: pickLanguage(
+          language,
+          `最新版本是 v${releases.latestVersion}。`,
+          `The latest version is v${releases.latestVersion}.`,
+        ),
       });
     }
     default:
-      return new Response("Not found", { status: 404 });
+      return releaseFile(releases, pathname) ?? new Response("Not found", { status: 404 });
   }
 };
 

@@ -3,7 +3,6 @@ import { type AuthApi, createAuthApi } from "./account/auth-api.ts";
 import { createSyncApi, type SyncApi } from "./account/sync-api.ts";
 import { type ClaudeCodeApi, createClaudeCodeApi } from "./agents/claude-code-api.ts";
 import { type CodexApi, createCodexApi } from "./agents/codex-api.ts";
-import { type DesktopOnly, desktopOnly } from "./agents/desktop-only.ts";
 import { createRemoteAgentApi, type RemoteAgentApi, type RemoteAgentServices } from "./agents/remote-agent-api.ts";
 import { createUserInputApi, type UserInputApi } from "./agents/user-input-api.ts";
 import { type AttachmentApi, createAttachmentApi } from "./data/attachment-api.ts";
@@ -15,6 +14,7 @@ import { createProviderApi, type ProviderApi } from "./data/provider-api.ts";
 import { createSettingsApi, type SettingsApi } from "./data/settings-api.ts";
 import { createEventsApi, type EventsApi } from "./events-api.ts";
 import { createNotificationsApi, type NotificationsApi } from "./notifications-api.ts";
+import { createUpdateApi, type UpdateApi } from "./update-api.ts";
 
 /**
  * The interface's only way into the engine: everything it can ask for, and subscribe to, in the workspace on screen.
@@ -43,8 +43,7 @@ export interface WorkspaceApi {
   readonly codex: CodexApi;
   readonly claudeCode: ClaudeCodeApi;
   readonly userInput: UserInputApi;
-  // Of these, only what a phone can tell by itself.
-  readonly update: DesktopOnly["update"];
+  readonly update: UpdateApi;
 }
 
 export const createWorkspaceApi = (services: WorkspaceServices & RemoteAgentServices): WorkspaceApi => ({
@@ -63,5 +62,5 @@ export const createWorkspaceApi = (services: WorkspaceServices & RemoteAgentServ
   codex: createCodexApi(services),
   claudeCode: createClaudeCodeApi(services),
   userInput: createUserInputApi(services),
-  update: desktopOnly.update,
+  update: createUpdateApi(services),
 });
