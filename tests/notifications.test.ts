@@ -88,3 +88,24 @@ test("an account that was never on screen tells of an answer on another phone, i
   expect(await phone.page.evaluate(() => api.auth.status())).toMatchObject({ email: work.email });
   expect(await phone.page.evaluate((id) => api.node.tree(id), card.canvasId)).toMatchObject([{ id: card.id }]);
 });
+
+test("what happens elsewhere reaches a phone in a pocket at once, and a tap leads to it", async () => {
+  const person = await world.backend.auth.accounts.create();
+  const [phone, other] = [await world.openPhone("ios"), await world.openPhone()];
+  await phone.signIn(person.email);
+  await other.signIn(person.email);
+  await phone.page.evaluate(() => {
+    window.emulatedPhone.allowNotifications("granted");
+    return api.settings.set({ conversationNotificationsEnabled: true });
+  });
+  const devices = "select platform, apns_environment from push_devices where user_id = $1";
+  const registered = () => world.backend.database.asService((sql) => sql.query(devices, [person.id]));
+  await expect.poll(async () => (await registered()).rows).toMatchObject([{ platform: "ios" }]);
+  await phone.page.evaluate(() => window.emulatedPhone.setActive(false));
+
+  const card = await ask(other, "a schooner");
+  await expect
+    .poll(() => notificationsOn(phone))
+    .toMatchObject([{ title: "Mossferry · New reply", body: "a schooner" }]);
+  expect(await tapNotification(phone)).toMatchObject({ nodeId: card.id, canvasId: card.canvasId });
+});
