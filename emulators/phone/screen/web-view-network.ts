@@ -61,7 +61,9 @@ const patchFetch = (toNetwork: Lead): void => {
     // Over a connection without encryption a browser sends no body as a stream.
     const body = request.body ? await request.arrayBuffer() : null;
     const { method, headers, mode, credentials, cache, redirect, referrerPolicy, signal } = request;
-    return await ownFetch(address, {
+    // The names among which requests are spread are other origins to the browser.
+    const target = mode === "same-origin" ? address.replace(/\/\/via\d+\./, "//") : address;
+    return await ownFetch(target, {
       method,
       headers,
       body,

@@ -53,7 +53,10 @@ const corsHeaders = ({ headers }: IncomingMessage, pageOrigin: string): Record<s
   "access-control-allow-headers": String(headers["access-control-request-headers"] ?? ""),
 });
 
-/** What the app itself has set. The rest speaks of the web view and its page, which the target never sees. */
+/**
+ * What the app itself has set, and in which mode the page asked: no phone was seen to keep that back, and some servers
+ * refuse by it. The rest speaks of the web view and its page, which the target never sees.
+ */
 const appHeaders = ({ headers }: IncomingMessage): Record<string, string> => {
   const { "x-cap-user-agent": userAgent, ...sent } = headers;
   return Object.fromEntries(
@@ -64,7 +67,7 @@ const appHeaders = ({ headers }: IncomingMessage): Record<string, string> => {
 };
 
 const webViewHeaders =
-  /^(?:host|connection|origin|referer|cookie|accept-encoding|upgrade-insecure-requests|priority|dnt|sec-.*|access-control-.*)$/;
+  /^(?:host|connection|origin|referer|cookie|accept-encoding|upgrade-insecure-requests|priority|dnt|sec-(?!fetch-mode$).*|access-control-.*)$/;
 
 /** Those of the connection itself, and those with which a server speaks to other origins' pages. */
 const connectionHeaders =
