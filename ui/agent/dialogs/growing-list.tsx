@@ -1,4 +1,5 @@
-import { type Key, type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type ReactNode, useState } from "react";
+import { LoadMoreSentinel } from "./load-more-sentinel.tsx";
 
 const pageSize = 40;
 
@@ -30,32 +31,4 @@ export const GrowingList = <Item,>({ items, keyOf, query, paused, renderItem }: 
       )}
     </ul>
   );
-};
-
-interface LoadMoreSentinelProps {
-  /** How much is shown by now. */
-  readonly count: Key;
-  readonly load: () => void;
-}
-
-/** Loads more when the end of the list comes near, once for each count. */
-const LoadMoreSentinel = ({ count, load }: LoadMoreSentinelProps) => {
-  const sentinel = useRef<HTMLLIElement>(null);
-  const loadNewest = useEffectEvent(load);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a list that has grown may still end in sight
-  useEffect(() => {
-    const { current } = sentinel;
-    if (!current) return undefined;
-    const observer = new IntersectionObserver(
-      (entries) => {
-        if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
-        observer.disconnect();
-        loadNewest();
-      },
-      { root: current.closest(".panel-body"), rootMargin: "160px 0px" },
-    );
-    observer.observe(current);
-    return () => observer.disconnect();
-  }, [count]);
-  return <li ref={sentinel} className="load-more" aria-hidden="true" />;
 };

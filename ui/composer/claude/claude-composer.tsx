@@ -22,6 +22,7 @@ import { ClaudeToggles } from "./claude-toggles.tsx";
 import { useClaudeCommands } from "./commands/use-claude-commands.tsx";
 import { PausedQueue } from "./paused-queue.tsx";
 import { ResumedSession } from "./resumed-session.tsx";
+import { useClaudeHistory } from "./use-claude-history.tsx";
 
 export const ClaudeComposer = (place: ComposerPlace) => {
   const { t } = useLanguage();
@@ -37,12 +38,17 @@ export const ClaudeComposer = (place: ComposerPlace) => {
     loadCatalog: loadClaudeReferences,
     field,
   });
+  const history = useClaudeHistory();
   const commands = useClaudeCommands({
     field,
     resolveSkill: references.prepareSkill,
     onSent: place.onMessageSent,
-    chooseExport: () => undefined,
+    chooseExport: history.chooseExport,
   });
+  const closeLists = (): void => {
+    references.close();
+    commands.dismissAndClear();
+  };
   return (
     <ComposerFrame
       {...place}
@@ -70,6 +76,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
           <ClaudeToggles />
           {references.toolbar}
           {commands.toolbar}
+          {history.toolbar(closeLists)}
         </>
       }
       attachmentRefusal={attachmentRefusal}
@@ -91,6 +98,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
       <LiveInputQueue engine={claudeLiveInput} describe={describeWaiting} canJoin={isNoCommand} />
       {references.panel}
       {commands.panel}
+      {history.panel((typed) => commands.openPanel("export", typed))}
       {!commands.isActive && <LiveInputControls engine={claudeLiveInput} />}
     </ComposerFrame>
   );

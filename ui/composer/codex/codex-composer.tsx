@@ -21,6 +21,7 @@ import { CodexNotes } from "./codex-notes.tsx";
 import { loadCodexReferences } from "./codex-references.ts";
 import { useCodexCommands } from "./commands/use-codex-commands.tsx";
 import { SessionSelects } from "./session-selects.tsx";
+import { useCodexHistory } from "./use-codex-history.tsx";
 
 /** What goes on as long as the canvas is Codex's, whether or not its composer is in sight. */
 export const CodexFollower = () => {
@@ -44,6 +45,10 @@ export const CodexComposer = (place: ComposerPlace) => {
     field,
   });
   const commands = useCodexCommands({ field, resolveSkill: references.prepareSkill, onSent: place.onMessageSent });
+  const history = useCodexHistory(() => {
+    references.close();
+    commands.dismissAndClear();
+  });
   return (
     <ComposerFrame
       {...place}
@@ -70,6 +75,7 @@ export const CodexComposer = (place: ComposerPlace) => {
           <CodexToggles />
           {references.toolbar}
           {commands.toolbar}
+          {history.toolbar}
         </>
       }
       selects={<CodexSelects />}
@@ -87,6 +93,7 @@ export const CodexComposer = (place: ComposerPlace) => {
       <LiveInputQueue engine={codexLiveInput} describe={describeWaiting} />
       {references.panel}
       {commands.panel}
+      {history.panel}
       {!commands.isActive && <LiveInputControls engine={codexLiveInput} />}
     </ComposerFrame>
   );

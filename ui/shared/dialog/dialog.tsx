@@ -76,6 +76,8 @@ const PanelInPlace = ({ className, locked, onClose, ...attributes }: PanelInPlac
   useDismiss(true, () => locked || onClose());
   // It opens at the end of what is on screen, or below.
   useLayoutEffect(() => {
+    // The page moves when a field loses the focus, and would do so under the first press in here.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     // Newer browsers return a promise, which must not become the effect's clean-up.
     panel.current?.scrollIntoView();
   }, []);
