@@ -3,12 +3,14 @@ import { act, cleanup, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
-import { useClaudeCommandPanel } from "./claude-panel/use-claude-command-panel.tsx";
-import { useNativeCommandPanel } from "./codex-panel/use-native-command-panel.tsx";
+import { claudePanelCode, useClaudeCommandPanel } from "./claude-panel/use-claude-command-panel.tsx";
+import { nativePanelCode, useNativeCommandPanel } from "./codex-panel/use-native-command-panel.tsx";
 import { useClaudeInfoPanel } from "./dialogs/claude-info-panel.tsx";
 import { useReviewDialog } from "./dialogs/review-dialog.tsx";
 import { useStatusDialog } from "./dialogs/status-dialog.tsx";
 import { renderDialog } from "./testing/render-dialog.tsx";
+
+await Promise.all([claudePanelCode.load(), nativePanelCode.load()]);
 
 beforeEach(() => {
   vi.useFakeTimers();

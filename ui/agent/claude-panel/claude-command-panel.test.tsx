@@ -6,7 +6,9 @@ import type { ClaudeBrowseRequest, ClaudeCommand } from "#engine/remote/commands
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { holdAnswers } from "../testing/hold-answers.ts";
 import { renderDialog } from "../testing/render-dialog.tsx";
-import { useClaudeCommandPanel } from "./use-claude-command-panel.tsx";
+import { claudePanelCode, useClaudeCommandPanel } from "./use-claude-command-panel.tsx";
+
+await claudePanelCode.load();
 
 beforeEach(() => {
   vi.useFakeTimers();

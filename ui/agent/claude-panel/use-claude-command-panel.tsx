@@ -4,7 +4,9 @@ import { parseClaudeSlashArguments } from "#engine/remote/commands/claude-slash.
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
 import type { AskClaude } from "../dialogs/claude-info-panel.tsx";
 import { type CommandDialog, useOpening } from "../dialogs/command-dialog.ts";
-import { ClaudeCommandPanel } from "./claude-command-panel.tsx";
+import { lateCode, OnDemand } from "../on-demand.tsx";
+
+export const claudePanelCode = lateCode(() => import("./claude-command-panel.tsx"));
 
 /**
  * Shows what a computer answers to Claude Code's own commands, such as /plugin. A command that changes something there runs
@@ -27,15 +29,19 @@ export const useClaudeCommandPanel = (
       open(parseClaudeSlashArguments(name, typed));
     },
     panel: command && (
-      <ClaudeCommandPanel
-        firstCommand={command}
-        ask={ask}
-        request={request}
-        onClose={() => {
-          request.drop();
-          close();
-        }}
-      />
+      <OnDemand code={claudePanelCode} onFailure={close}>
+        {({ ClaudeCommandPanel }) => (
+          <ClaudeCommandPanel
+            firstCommand={command}
+            ask={ask}
+            request={request}
+            onClose={() => {
+              request.drop();
+              close();
+            }}
+          />
+        )}
+      </OnDemand>
     ),
   };
 };

@@ -5,7 +5,9 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import type { CodexPanelCommand, CommandPanelRequest } from "#engine/remote/commands/codex-panels.ts";
 import { holdAnswers } from "../testing/hold-answers.ts";
 import { renderDialog } from "../testing/render-dialog.tsx";
-import { useNativeCommandPanel } from "./use-native-command-panel.tsx";
+import { nativePanelCode, useNativeCommandPanel } from "./use-native-command-panel.tsx";
+
+await nativePanelCode.load();
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -1,7 +1,10 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { CodexPanelCommand } from "#engine/remote/commands/codex-panels.ts";
 import { type CommandDialog, useOpening } from "../dialogs/command-dialog.ts";
-import { NativeCommandPanel, type PanelOpening, type RunPanel } from "./native-command-panel.tsx";
+import { lateCode, OnDemand } from "../on-demand.tsx";
+import type { PanelOpening, RunPanel } from "./native-command-panel.tsx";
+
+export const nativePanelCode = lateCode(() => import("./native-command-panel.tsx"));
 
 /** Shows what a computer answers to Codex's own commands, such as /mcp. `runPanel` fails with what is to be shown. */
 export const useNativeCommandPanel = (
@@ -13,6 +16,10 @@ export const useNativeCommandPanel = (
   const { content, open, close } = useOpening<PanelOpening>(`${language}/${scopeKey}`);
   return {
     open: (command, usageView) => void open({ command, usageView }),
-    panel: content && <NativeCommandPanel {...content} runPanel={runPanel} onClose={close} />,
+    panel: content && (
+      <OnDemand code={nativePanelCode} onFailure={close}>
+        {({ NativeCommandPanel }) => <NativeCommandPanel {...content} runPanel={runPanel} onClose={close} />}
+      </OnDemand>
+    ),
   };
 };
