@@ -55,6 +55,8 @@ export const serveNetwork = async (hosts: readonly EmulatedHost[], port = 0): Pr
     // Either the client has left, or the connection is meant to break.
     respond(incoming, outgoing).catch(() => outgoing.destroy());
   });
+  // A busy machine would notice late that a connection had been idle for too long, and close it under the next request.
+  server.keepAliveTimeout = 0;
   // On a kept connection a browser repeats a dropped request by itself, and the page never hears of the drop. So while
   // one may come, each request has a connection of its own.
   network.faults.onDropRule = () => server.closeIdleConnections();

@@ -37,6 +37,8 @@ export interface PhoneServer {
 export const startPhone = async (options: PhoneOptions): Promise<PhoneServer> => {
   const { port = 4310, network: { routes } = { routes: {} }, dataFolder, page } = options;
   const server = createServer();
+  // As in serve-network.ts: no connection may be closed under a request.
+  server.keepAliveTimeout = 0;
   const source = page === "development" ? await developmentPage(server) : builtPage(page.folder);
   const script = await phoneScript({ routes, version: clientVersion });
   // Nothing is awaited from here on: a request that nobody handles would wait for ever.
