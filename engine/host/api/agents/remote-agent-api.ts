@@ -6,6 +6,9 @@ import { TerminalTurnObserver } from "../../notifications/terminal-turn-observer
 import type { WorkspaceServices } from "../../services/workspace-services.ts";
 import { desktopOnly } from "./desktop-only.ts";
 
+/** Several parts of the interface ask again and again, each at its own pace: one read serves those of the same moment. */
+const maxAgeMs = 1_000;
+
 export type RemoteAgentApi = ReturnType<typeof createRemoteAgentApi>;
 
 export interface RemoteAgentServices
@@ -42,7 +45,7 @@ export const createRemoteAgentApi = ({
       const userId = await account.userId();
       const isWanted = async (): Promise<boolean> =>
         userId !== null && canOpenNotices() && (await account.userId()) === userId;
-      const devices = await agents.devices(0);
+      const devices = await agents.devices(maxAgeMs);
       if (!(await isWanted())) return [];
       void attemptAction("发送远程通知", () => announceEnds(devices, isWanted));
       return devices;
