@@ -61,7 +61,8 @@ interface CommandAction {
 
 /** Lets the draft that is shown be a command: typing "/", or the button, opens a menu of what there is. */
 export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMenu => {
-  const { engine, scope, disabled, draft, field, resolveSkill, ...others } = options;
+  const { engine, disabled, draft, field, resolveSkill, ...others } = options;
+  const scope = `${options.scope}/${draft.key}`;
   const { t } = useLanguage();
   const listId = useId();
   const [menu, setMenu] = useMenuState(draft);

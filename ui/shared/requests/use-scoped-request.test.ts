@@ -81,3 +81,11 @@ test("who asks on behalf of a card that is gone is not heard", async () => {
   await ask("stale", ofFirstCard).succeed();
   expect([told, shows()]).toEqual([[], idle]);
 });
+
+test("a card that was left while it was busy is at rest when one comes back", async () => {
+  const { ask, rerender, shows } = openPanel();
+  ask("abandoned");
+  rerender({ scope: "card 2" });
+  rerender({ scope: "card 1" });
+  expect(shows()).toEqual(idle);
+});

@@ -30,6 +30,8 @@ interface Progress {
 export const useScopedRequest = (scope = "", { oneAtATime = false } = {}): ScopedRequest => {
   const idle: Progress = { scope, busy: false, error: null };
   const [progress, setProgress] = useState(idle);
+  // Whoever comes back to a scope finds it at rest: what it was busy with has been abandoned.
+  if (progress.scope !== scope) setProgress(idle);
   const { busy, error } = progress.scope === scope ? progress : idle;
   const currentScope = useRef(scope);
   const awaited = useRef<AbortController | null>(null);

@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openWorld, type World } from "./whole-app.ts";
+
+let world: World;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+/** A new account's phone, with an agent chosen on its computer. */
+const openAgent = async (engine: "Codex" | "Claude Code") => {
+  const person = await world.backend.auth.accounts.create();
+  await world.openComputer(person, { name: "Study" });
+  const phone = await world.openPhone("android", { screen: "phone" });
+  await phone.signIn(person.email);
+  const { page } = phone;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const field = page.locator(".composer-shell textarea");
+  await button("Agent").tap();
+  if (engine !== "Codex") {
+    await button(engine).tap();
+    await button("Batch").waitFor();
+  }
+  await page.getByRole("combobox", { name: "Execution computer" }).tap();
+  await page.getByRole("option", { name: "Study" }).tap();
+  return {
+    ...{ phone, page, button, field },
+    answer: page.locator(".detail-turn").last(),
+    pressBack: () => page.evaluate(() => window.emulatedPhone.pressBack()),
+    run: async (command: string) => {
+      await field.fill(command);
+      await button("Run command").tap();
+    },
+  };
+};
+
+test("Codex's commands are found in the menu, and each does what it says", async () => {
+  const { phone, page, button, field, answer, pressBack, run } = await openAgent("Codex");
+  await field.fill("Half a thought");
+  await button("Open slash commands").tap();
+  await button("expand /init").tap();
+  await page.getByText("Create project AGENTS.md guidance").waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await page.getByRole("option", { name: "/init" }).tap();
+  await button("Generate").tap();
+  await answer.getByText("AGENTS.md is written.").waitFor();
+
+  await run("/help weekly");
+  await button("expand /usage").tap();
+  await page.getByText("/usage [daily|weekly|cumulative]").waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await pressBack();
+  await run("/usage weekly");
+  await page.getByRole("dialog", { name: "/usage" }).getByText("tokens").waitFor();
+  await pressBack();
+
+  await run("/review");
+  await button("Start review").tap();
+  await answer.getByText("An emulated review").waitFor();
+  await button("Send").waitFor();
+  await run("/compact");
+  await button("Compact").tap();
+  await answer.getByText("Context compacted.").waitFor();
+  await run("/permissions");
+  await page.getByText("/permissions has been removed.").waitFor();
+});
+
+test("Claude Code exports a conversation that began at the computer, and hears a question aside", async () => {
+  const { phone, page, button, field, answer, pressBack, run } = await openAgent("Claude Code");
+  await run("/export summer.txt");
+  const sessions = page.getByRole("dialog", { name: "Existing Claude Code sessions" });
+  await sessions.getByRole("button", { name: "Details" }).first().tap();
+  await sessions.getByText("Question 1 about").waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await sessions.getByRole("button", { name: "Export" }).tap();
+  await button("Save file").waitFor();
+  await pressBack();
+  await run("/reload-skills");
+  await page.getByText("Skills reloaded").waitFor();
+
+  await field.fill("!long 30000 100");
+  await button("Send").tap();
+  await answer.getByText("The moon pulls the sea").nth(1).waitFor();
+  await button("Side chat").tap();
+  const aside = page.getByRole("dialog", { name: "Side chat" });
+  await aside.getByRole("textbox").fill("Why the moon?");
+  await aside.getByRole("button", { name: "Send" }).tap();
+  await aside.getByText("This side chat is emulated.").waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await aside.getByRole("button", { name: "Close" }).tap();
+  await button("Stop").waitFor();
+});
+
+test("a conversation with Codex that began at the computer goes on as a canvas", async () => {
+  const { phone, page, button, field, answer } = await openAgent("Codex");
+  await button("Browse existing sessions").tap();
+  const sessions = page.getByRole("dialog", { name: "Existing Codex sessions" });
+  await sessions.getByRole("button", { name: "Import" }).nth(1).tap();
+  await sessions.getByText("The session is running.").waitFor();
+  await sessions.getByRole("button", { name: "Import" }).first().tap();
+  await page.locator(".turn-node").last().tap();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await field.fill("And now?");
+  await button("Send").tap();
+  await answer.getByText("And now?").waitFor();
+});
