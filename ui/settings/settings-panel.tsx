@@ -5,6 +5,7 @@ import { AgentSection } from "./sections/agent-section.tsx";
 import { AppearanceSection } from "./sections/appearance-section.tsx";
 import { ChatSection } from "./sections/chat-section.tsx";
 import { GlobalSection } from "./sections/global-section.tsx";
+import { UpdateSection } from "./updates/update-section.tsx";
 import "./settings-panel.css";
 
 /** The account's settings. */
@@ -20,6 +21,7 @@ export const SettingsPanel = () => {
     >
       <div className="panel-body settings-body">
         <AppearanceSection />
+        <UpdateSection />
         <AgentSection />
         <ChatSection />
         <GlobalSection />

@@ -4,11 +4,14 @@ import { pickText } from "#engine/language/language-store.ts";
 import { installNotificationSoundActivation, playNotificationSound } from "#engine/notices/notification-sound.ts";
 import { requireValue } from "#engine/shared/async.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
+import { UpdateSectionLoader } from "#ui/canvas/card/parts/update-hint-button.tsx";
 import { carryOverAnimations, WaitingScreen } from "../screens/waiting-screen.tsx";
 import { WorkspaceShell } from "../workspace/workspace-shell.tsx";
 import { clearForAccountSwitch } from "./clear-account.ts";
 import { WorkspaceErrorBoundary } from "./workspace-error-boundary.tsx";
 import { WorkspaceGate } from "./workspace-gate.tsx";
+
+const loadUpdateSection = () => import("#ui/settings/updates/update-section.tsx");
 
 /**
  * Puts the interface in place of the boot text, once `api` stands. Every account gets a tree of its own: the old one is
@@ -26,7 +29,9 @@ export const mountInterface = (): void => {
       root.render(
         <WorkspaceErrorBoundary key={mounts}>
           <WorkspaceGate>
-            <WorkspaceShell />
+            <UpdateSectionLoader value={loadUpdateSection}>
+              <WorkspaceShell />
+            </UpdateSectionLoader>
           </WorkspaceGate>
         </WorkspaceErrorBoundary>,
       ),

@@ -28,6 +28,7 @@ beforeEach(() => {
   vi.stubGlobal("api", {
     auth: { status, consumeResult: async () => null },
     sync: { status: async () => ({ dataChangedAt: null }) },
+    update: { check: async () => ({ available: false }) },
     events: new Proxy({}, { get: () => () => () => undefined }),
   });
 });

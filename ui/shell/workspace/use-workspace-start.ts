@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
+import { pickText } from "#engine/language/language-store.ts";
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
@@ -21,6 +23,7 @@ export const useWorkspaceStart = (): readonly [WorkspaceStart, retry: () => void
       (error: unknown) => setStart({ phase: "failed", reason: messageOf(error) }),
     );
     reportSignIn(mounted.signal);
+    reportUpdate(mounted.signal);
   }, [mounted]);
 
   useEffect(() => {
@@ -38,5 +41,20 @@ const reportSignIn = (signal: AbortSignal): void => {
       if (result && !result.ok && !signal.aborted) setBanner(result.message);
     },
     reportFailure(signal, "处理登录结果失败", "Failed to process sign-in result"),
+  );
+};
+
+/** An app that cannot look for updates works on as it is. */
+const reportUpdate = (signal: AbortSignal): void => {
+  api.update.check().then(
+    ({ available, latestVersion }) => {
+      if (!available || signal.aborted) return;
+      const news = [
+        `发现新版本 v${latestVersion}，可在设置中更新`,
+        `Version v${latestVersion} is available in Settings`,
+      ] as const;
+      setBanner(pickText(...news));
+    },
+    (error: unknown) => warnActionFailed("检查更新", error),
   );
 };

@@ -12,6 +12,7 @@ import { isCodexCard } from "../card-kinds.ts";
 import { AgentTurnFooter } from "../parts/agent-turn-footer.tsx";
 import { AttachmentView } from "../parts/attachment-view.tsx";
 import { DeliveryStatus } from "../parts/delivery-status.tsx";
+import { UpdateHintButton } from "../parts/update-hint-button.tsx";
 import { UploadedFileChips } from "../parts/uploaded-file-chips.tsx";
 import { parseUploadedFiles } from "../parts/uploaded-files.ts";
 import { AnswerPreview } from "./answer-preview.tsx";
@@ -38,10 +39,11 @@ export const CardBody = ({ card, resized, streaming }: CardBodyProps) => {
       {card.attachments.length > 0 && <AttachmentChips nodeId={card.id} attachments={card.attachments} />}
       <AnswerPreview card={card} resized={resized} streaming={streaming} />
       {card.status === "error" && card.error && (
-        <p className="turn-error">
+        <div className="turn-error">
           <ActionIcon kind="warning" />
           <span>{clipUnits(translateError(card.error), twoLinesLength)}</span>
-        </p>
+          <UpdateHintButton error={card.error} />
+        </div>
       )}
       {card.delivery && <DeliveryStatus delivery={card.delivery} />}
       <AgentTurnFooter card={card} showCopy={false} />
