@@ -12,7 +12,7 @@ export const openScriptPage = async (browser: Browser, module: URL, device?: Bro
       rolldownOptions: {
         input: fileURLToPath(module),
         output: { format: "iife" },
-        checks: { moduleLevelDirective: false },
+        checks: { moduleLevelDirective: false, emptyImportMeta: false },
       },
     },
   });

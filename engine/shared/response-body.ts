@@ -16,10 +16,21 @@ export const readBodyWithin = async (
   while (reader && !isAnnouncedLarger && size <= maxBytes) {
     const { done, value } = await reader.read();
     signal?.throwIfAborted();
-    if (done) return new Uint8Array(await new Blob(chunks).arrayBuffer());
+    if (done) return joined(chunks, size);
     chunks.push(value);
     size += value.length;
   }
   stop();
   return reader ? null : new Uint8Array();
+};
+
+/** By hand: the browser's own way, through a blob, holds the page up for many times as long. */
+const joined = (chunks: readonly Uint8Array[], size: number): Uint8Array<ArrayBuffer> => {
+  const whole = new Uint8Array(size);
+  let filled = 0;
+  for (const chunk of chunks) {
+    whole.set(chunk, filled);
+    filled += chunk.length;
+  }
+  return whole;
 };

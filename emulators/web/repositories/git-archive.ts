@@ -18,7 +18,7 @@ const run = promisify(execFile);
 export const archiveByGit = async (content: RepositoryContent, topFolder: string): Promise<Uint8Array<ArrayBuffer>> => {
   const folder = await mkdtemp(join(tmpdir(), "mossferry-repository-"));
   const git = (...command: readonly string[]) =>
-    run("git", [...identity, ...command], { cwd: folder, encoding: "buffer", maxBuffer: 256 * 1_048_576, env });
+    run("git", [...options, ...command], { cwd: folder, encoding: "buffer", maxBuffer: 256 * 1_048_576, env });
   try {
     for (const [path, entry] of Object.entries(content)) await write(join(folder, path), entry);
     await git("init", "--quiet");
@@ -31,7 +31,11 @@ export const archiveByGit = async (content: RepositoryContent, topFolder: string
   }
 };
 
-const identity = ["-c", "user.name=Sample", "-c", "user.email=sample@mossferry.test", "-c", "core.autocrlf=false"];
+const options = [
+  ...["-c", "user.name=Sample", "-c", "user.email=sample@mossferry.test", "-c", "core.autocrlf=false"],
+  // Git would tidy up in the background, in a folder that is about to go.
+  ...["-c", "gc.auto=0", "-c", "maintenance.auto=false"],
+];
 
 /** Whatever the person at this machine has set up for Git stays out of it. */
 const env = { PATH: process.env.PATH, GIT_CONFIG_GLOBAL: "/dev/null", GIT_CONFIG_NOSYSTEM: "1" };

@@ -5,6 +5,7 @@ import { mebibyte } from "#engine/shared/bytes.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import { commonTopFolder, isReadablePath, sanitizeZipPath } from "./archive-paths.ts";
+import { unpackEntry } from "./unpack-entry.ts";
 
 export interface ExtractedFile {
   /** From the repository's top folder. */
@@ -31,13 +32,15 @@ export const extractTextFiles = async (zip: Uint8Array<ArrayBuffer>): Promise<re
   const candidates = await listFiles(zip);
   const topFolder = commonTopFolder(candidates.map(({ path }) => path));
   const files: ExtractedFile[] = [];
+  // One for all: thousands of files would leave as much behind again as they hold.
+  const room = new Uint8Array(maxCodebaseFileBytes);
   let textBytes = 0;
   for (const { path: fullPath, entry } of candidates) {
     const path = topFolder === null ? fullPath : fullPath.slice(topFolder.length + 1);
     const size = entry.uncompressedSize;
     if (!isReadablePath(path) || size === 0 || size > maxCodebaseFileBytes) continue;
     await yieldToPage();
-    const content = decodeText(await unpack(entry, path));
+    const content = decodeText(await unpack(zip, { path, entry }, room));
     if (content === null) continue;
     textBytes += size;
     if (textBytes > maxCodebaseTextBytes) throw createError(codebaseFailures.tooMuchText);
@@ -111,21 +114,17 @@ const checkedSize = ({ compressedSize, uncompressedSize }: FileEntry): number =>
   return uncompressedSize;
 };
 
-const unpack = async (entry: FileEntry, path: string): Promise<Uint8Array> => {
-  const bytes = new Uint8Array(entry.uncompressedSize);
-  let filled = 0;
-  // The directory may lie: what goes on beyond the size that it names does not fit, and fails.
-  const write = (piece: Uint8Array): void => {
-    bytes.set(piece, filled);
-    filled += piece.length;
-  };
+const unpack = async (
+  zip: Uint8Array<ArrayBuffer>,
+  { path, entry }: Candidate,
+  room: Uint8Array,
+): Promise<Uint8Array> => {
   try {
-    await entry.getData(new WritableStream({ write }));
+    return await unpackEntry(zip, entry, room);
   } catch (error) {
     console.warn("A file of a repository cannot be unpacked", error);
     throw createError(codebaseFailures.entryDamaged, { path });
   }
-  return bytes;
 };
 
 const strictText = new TextDecoder("utf-8", { fatal: true });
