@@ -11,6 +11,7 @@ export const attachmentFailures = {
   noPdf: ["请选择 PDF 文件", "choose a PDF"],
   pdfTooLarge: ["PDF 超过 {megabytes}MB", "PDF exceeds {megabytes} MB"],
   imageTooLarge: ["图片超过 {megabytes}MB", "image exceeds {megabytes} MB"],
+  fileTooLarge: ["文件超过 {megabytes}MB", "file exceeds {megabytes} MB"],
   togetherTooLarge: ["附件合计超过 {megabytes}MB", "attachments exceed {megabytes} MB in total"],
   imageDamaged: ["图片内容损坏或无法读取尺寸", "the image is damaged or its size cannot be read"],
   tooManyPixels: ["图片像素超过移动端 1600 万限制", "image exceeds 16 megapixels"],

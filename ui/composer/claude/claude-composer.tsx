@@ -108,5 +108,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
 const addTransferred = (event: ClipboardEvent | DragEvent, { files }: DataTransfer): void => {
   if (files.length === 0) return;
   event.preventDefault();
+  // Else the window would take them, too.
+  event.stopPropagation();
   void addFiles([...files]);
 };

@@ -8,6 +8,7 @@ import { useAppStore } from "#ui/store/app-store.ts";
 import { Sidebar } from "../canvas-list/sidebar.tsx";
 import { useRemoteActivity } from "../cards/use-remote-activity.ts";
 import { AppDialog } from "../dialog/app-dialog.tsx";
+import { FileDrop } from "../file-drop/file-drop.tsx";
 import { EdgeControls, SidebarToggle } from "../panels/panel-controls.tsx";
 import { useFollowRequest } from "../panels/use-follow-request.ts";
 import { usePanels } from "../panels/use-panels.ts";
@@ -80,6 +81,7 @@ export const WorkspaceFrame = () => {
         </CardDetailErrorBoundary>
       )}
       <LazySettingsPanel />
+      <FileDrop />
       <AppDialog />
       <ClarificationQuestions />
     </div>
