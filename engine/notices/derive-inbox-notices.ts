@@ -164,7 +164,7 @@ const previews = (prompt: string | null | undefined, body: string | null | undef
 const unreadMarkId = (nodeId: string, mark: DatedReadReceipt): string => `unread:${nodeId}:${mark.at}`;
 
 /** What is read here of a card whose turn runs. */
-export interface RunningCard extends InboxCard {
+export interface RunningCard extends Omit<InboxCard, "status"> {
   readonly id: string;
   readonly canvasId: string;
 }

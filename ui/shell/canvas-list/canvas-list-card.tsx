@@ -1,6 +1,8 @@
 import { memo, useId } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { InboxButton } from "#ui/shared/controls/inbox-button.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { deleteCanvasFromList, openCanvasFromList, renameCanvasFromList, useIsDeleting } from "./canvas-actions.ts";
 
 interface CanvasListCardProps {
@@ -13,12 +15,14 @@ interface CanvasListCardProps {
   readonly generating: boolean;
   /** An agent waits there for an answer. */
   readonly asked: boolean;
+  readonly unreadCount: number;
+  readonly flaggedCount: number;
   readonly onLeave: () => void;
 }
 
-/** One canvas: a press anywhere on it opens it, but for its two actions. */
+/** One canvas: a press anywhere on it opens it, but for its actions and its activity. */
 export const CanvasListCard = memo((props: CanvasListCardProps) => {
-  const { id, title, when, current, unread, generating, asked, onLeave } = props;
+  const { id, title, when, current, unread, generating, asked, unreadCount, flaggedCount, onLeave } = props;
   const { t } = useLanguage();
   const nameId = useId();
   const deleting = useIsDeleting(id);
@@ -80,6 +84,17 @@ export const CanvasListCard = memo((props: CanvasListCardProps) => {
           {deleting ? <span role="status">{deleteLabel}</span> : <ActionIcon kind="close" />}
         </button>
       </span>
+      <InboxButton
+        canvasId={id}
+        label={t(`「${title}」的动态，${unreadCount} 条未读`, `Activity for ${title}, ${unreadCount} unread`)}
+        unread={unreadCount}
+        flagged={flaggedCount}
+        data-onboarding-activity={current ? "canvas" : undefined}
+        onClick={() => {
+          onLeave();
+          activityInboxStore.openCanvasInbox(id);
+        }}
+      />
       {generating && <span className="ferry-line" />}
     </li>
   );

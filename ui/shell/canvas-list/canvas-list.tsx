@@ -1,6 +1,7 @@
 import { useDeferredValue, useMemo } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { formatRelativeTime } from "#ui/shared/text-formats.ts";
+import { useActivityCounts } from "#ui/store/activity-counts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { usePendingDeleteFilter } from "#ui/store/editing/pending-delete-filter.ts";
 import { useGeneratingCanvasIds } from "../cards/use-generating-cards.ts";
@@ -22,6 +23,7 @@ export const CanvasList = ({ onLeave }: CanvasListProps) => {
   const unreadIds = useUnreadCanvasIds();
   const generatingIds = useGeneratingCanvasIds();
   const askedIds = useAskedCanvasIds();
+  const activity = useActivityCounts();
   // The workspace is painted with as many as a tall window shows. The others follow unseen.
   const count = useDeferredValue(Number.POSITIVE_INFINITY, firstScreenful);
 
@@ -45,6 +47,8 @@ export const CanvasList = ({ onLeave }: CanvasListProps) => {
           unread={unreadIds.has(id)}
           generating={generatingIds.has(id)}
           asked={askedIds.has(id)}
+          unreadCount={activity.unread.get(id) ?? 0}
+          flaggedCount={activity.flagged.get(id) ?? 0}
           onLeave={onLeave}
         />
       ))}

@@ -8,6 +8,7 @@ import { setSettingsOpen } from "#ui/store/app-store.ts";
 import { createCanvas } from "#ui/store/canvases/canvas-list.ts";
 import { AccountMenu } from "../account/account-menu.tsx";
 import { CanvasList } from "./canvas-list.tsx";
+import { ActivityEntry, SearchEntry } from "./sidebar-entries.tsx";
 import { SyncStatusLine } from "./sync-status-line.tsx";
 import { useSidebarKeyboardHeight } from "./use-sidebar-keyboard-height.ts";
 import { useSidebarResize } from "./use-sidebar-resize.ts";
@@ -72,6 +73,8 @@ export const Sidebar = (props: SidebarProps) => {
           <ActionIcon kind="plus" />
         </button>
       </header>
+      <SearchEntry onLeave={onClose} />
+      <ActivityEntry onLeave={onClose} />
       <CanvasList onLeave={onClose} />
       <footer className="sidebar-footer">
         <SyncStatusLine onOpenCard={onOpenCard} />

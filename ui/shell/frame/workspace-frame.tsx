@@ -5,6 +5,7 @@ import { CardDetailPanel } from "#ui/canvas/detail/card-detail-panel.tsx";
 import { CardDetailErrorBoundary } from "#ui/canvas/detail/detail-error-boundary.tsx";
 import { Composer } from "#ui/composer/composer.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
+import { ActivityCenter } from "../activity/activity-center.tsx";
 import { Sidebar } from "../canvas-list/sidebar.tsx";
 import { useRemoteActivity } from "../cards/use-remote-activity.ts";
 import { AppDialog } from "../dialog/app-dialog.tsx";
@@ -13,6 +14,7 @@ import { EdgeControls, SidebarToggle } from "../panels/panel-controls.tsx";
 import { useFollowRequest } from "../panels/use-follow-request.ts";
 import { usePanels } from "../panels/use-panels.ts";
 import { ClarificationQuestions } from "../questions/clarification-questions.tsx";
+import { CanvasSearch } from "../search/canvas-search.tsx";
 import { EmptyCanvasHint } from "./empty-canvas-hint.tsx";
 import { LazySettingsPanel } from "./lazy-settings-panel.tsx";
 import { StatusStack } from "./status-stack.tsx";
@@ -84,6 +86,8 @@ export const WorkspaceFrame = () => {
       <FileDrop />
       <AppDialog />
       <ClarificationQuestions />
+      <CanvasSearch onOpenCard={follow.openOtherCard} />
+      <ActivityCenter detailVisible={layout.detailVisible} onOpenCard={follow.openOtherCard} />
     </div>
   );
 };

@@ -5,12 +5,14 @@ import { openCanvas } from "#ui/store/canvases/open-canvas.ts";
 import { resetAppStore } from "#ui/store/reset-app-store.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { resetActivityState } from "../activity/inbox/activity-state.ts";
 import { resetQuestionStore } from "../questions/state/question-store.ts";
 
 /** What the interface remembers of the account on screen besides the app store. Each such store has its line here. */
 const clearSmallStores = (): void => {
   activityInboxStore.reset();
   searchDialogStore.reset();
+  resetActivityState();
   resetComposer();
   resetQuestionStore();
 };

@@ -1,0 +1,174 @@
+import { useDeferredValue, useMemo, useRef, useState } from "react";
+import { useStore } from "zustand";
+import { useShallow } from "zustand/react/shallow";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
+import { Dialog } from "#ui/shared/dialog/dialog.tsx";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { SearchField } from "#ui/shared/panel/search-field.tsx";
+import { useAppStore } from "#ui/store/app-store.ts";
+import { usePendingDeleteFilter } from "#ui/store/editing/pending-delete-filter.ts";
+import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
+import { useGeneratingCards } from "../../cards/use-generating-cards.ts";
+import { useActivityState } from "../inbox/activity-state.ts";
+import { markAllNoticesRead, scopeItems } from "../inbox/notice-actions.ts";
+import type { NoticeTarget } from "../inbox/open-notice.ts";
+import { ActivityEntry } from "./activity-entry.tsx";
+import {
+  type ActivityFilter,
+  type ActivitySource,
+  activityInputs,
+  filterActivity,
+  listActivity,
+  rowKey,
+} from "./activity-list.ts";
+import { JumpButtons } from "./jump-buttons.tsx";
+import { useJump } from "./use-jump.ts";
+import { useScrollAnchor } from "./use-scroll-anchor.ts";
+import "./activity-dialog.css";
+
+export interface ActivityDialogProps {
+  readonly filter: ActivityFilter;
+  readonly onFilter: (filter: ActivityFilter) => void;
+  readonly onOpen: (notice: NoticeTarget) => void;
+  readonly onClose: () => void;
+}
+
+/** All that has happened, on all canvases or on one. */
+export const ActivityDialog = ({ filter, onFilter, onOpen, onClose }: ActivityDialogProps) => {
+  const { t } = useLanguage();
+  const canvasId = useStore(activityInboxStore, (state) => state.canvasId);
+  const [query, setQuery] = useState("");
+  const { all, state } = useActivity(canvasId);
+  const items = useMemo(() => filterActivity(all, { query, filter, state }), [all, query, filter, state]);
+  const saving = useActivityState((activity) => activity.saving);
+  const openingId = useActivityState((activity) => activity.openingId);
+  const list = useRef<HTMLUListElement>(null);
+  const capture = useScrollAnchor(list, JSON.stringify([canvasId, filter, query]));
+  const jump = useJump(list, items, capture);
+  // The dialog is painted with what it shows first. The rows below follow unseen.
+  const count = useDeferredValue(Number.POSITIVE_INFINITY, firstScreenful);
+
+  const emptyText = (): string => {
+    if (query.trim()) return t("没有找到匹配的动态", "No search results");
+    return all.length > 0 ? t("没有符合筛选条件的动态", "No matching activity") : t("暂无通知", "No notifications");
+  };
+  return (
+    <Dialog
+      title={<Title canvasId={canvasId} />}
+      titleButtons={(filter === "all" || filter === "unread") && <MarkAllButton canvasId={canvasId} />}
+      className="notification-inbox activity-dialog is-searchable"
+      onClose={onClose}
+    >
+      <p className="panel-note">
+        {t(
+          "最多保留 200 条动态，超出时清理最旧的已读记录；未读始终保留。",
+          "Keep up to 200 entries, trimming oldest read entries first. Unread entries are always kept.",
+        )}
+      </p>
+      <div className="activity-search">
+        <SearchField
+          value={query}
+          aria-label={t("搜索动态", "Search activity")}
+          placeholder={t("搜索画布、提问或回复…", "Search canvases, prompts or responses…")}
+          onChange={({ target }) => {
+            jump.forget();
+            setQuery(target.value);
+          }}
+        />
+        {query && (
+          <button
+            type="button"
+            className="icon-button"
+            aria-label={t("清空搜索", "Clear search")}
+            onClick={() => setQuery("")}
+          >
+            <ActionIcon kind="close" />
+          </button>
+        )}
+      </div>
+      <div className="activity-tools">
+        <span aria-hidden="true">{t("筛选", "Filter")}</span>
+        <PlainSelect
+          value={filter}
+          aria-label={t("筛选动态", "Filter activity")}
+          onChange={({ target }) => {
+            jump.forget();
+            onFilter(filters.find((known) => known === target.value) ?? "all");
+          }}
+        >
+          <option value="all">{t("全部", "All")}</option>
+          <option value="unread">{t("未读", "Unread")}</option>
+          <option value="flagged">Flag</option>
+          <option value="running">{t("进行中", "In progress")}</option>
+        </PlainSelect>
+        <JumpButtons items={items} onJump={jump.to} />
+      </div>
+      <ul ref={list} className="panel-body notification-inbox-list" onWheel={jump.forget} onTouchStart={jump.forget}>
+        {items.slice(0, count).map((item) => (
+          <li key={rowKey(item)} data-activity-key={rowKey(item)} tabIndex={-1}>
+            <ActivityEntry
+              item={item}
+              showsCanvas={canvasId === null}
+              opening={item.id === openingId}
+              busy={saving || openingId !== null}
+              onOpen={onOpen}
+            />
+          </li>
+        ))}
+        {items.length === 0 && <li className="empty-state">{emptyText()}</li>}
+      </ul>
+    </Dialog>
+  );
+};
+
+const filters = ["all", "unread", "flagged", "running"] as const satisfies readonly ActivityFilter[];
+
+const firstScreenful = 12;
+
+const useActivity = (canvasId: string | null) => {
+  const notices = useStore(activityInboxStore, ({ items }) => items);
+  const running = useGeneratingCards();
+  const isBeingDeleted = usePendingDeleteFilter();
+  const state = useAppStore(useShallow(activityInputs));
+  const all = useMemo(() => {
+    const isGone: ActivitySource["isGone"] = (item) => isBeingDeleted(item) || activityInboxStore.isRemoved(item);
+    return listActivity({ state, notices, running, canvasId, isGone });
+  }, [state, notices, running, canvasId, isBeingDeleted]);
+  return { all, state };
+};
+
+const useUnreadCount = (canvasId: string | null): number =>
+  useStore(activityInboxStore, ({ items }) => scopeItems(items, canvasId).filter(({ read }) => !read).length);
+
+const Title = ({ canvasId }: { readonly canvasId: string | null }) => {
+  const { t } = useLanguage();
+  const unread = useUnreadCount(canvasId);
+  const title = useAppStore(({ canvases }) => canvases.find(({ id }) => id === canvasId)?.title);
+  return (
+    <>
+      {t("动态", "Activity")} {unread > 0 && <span className="badge">{unread}</span>}
+      {canvasId !== null && <small className="one-line">{title || t("画布", "Canvas")}</small>}
+    </>
+  );
+};
+
+const MarkAllButton = ({ canvasId }: { readonly canvasId: string | null }) => {
+  const { t } = useLanguage();
+  const unread = useUnreadCount(canvasId);
+  const busy = useActivityState(({ saving, openingId }) => saving || openingId !== null);
+  const label =
+    canvasId === null ? t("全部标为已读", "Mark all as read") : t("此画布全部标为已读", "Mark this canvas as read");
+  return (
+    <button
+      type="button"
+      className="icon-button mark-all-read"
+      aria-label={label}
+      title={label}
+      disabled={unread === 0 || busy}
+      onClick={() => void markAllNoticesRead()}
+    >
+      <ActionIcon kind="check" />
+    </button>
+  );
+};

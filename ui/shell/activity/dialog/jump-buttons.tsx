@@ -1,0 +1,45 @@
+import { useLanguage } from "#engine/language/use-language.ts";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
+import { type ActivityItem, type ActivityKind, activityKinds, isOfKind } from "./activity-list.ts";
+
+interface JumpButtonsProps {
+  readonly items: readonly ActivityItem[];
+  readonly onJump: (kind: ActivityKind) => void;
+}
+
+/** How many of the listed run, are unread and are flagged. A press leads from one to the next. */
+export const JumpButtons = ({ items, onJump }: JumpButtonsProps) => {
+  const { t } = useLanguage();
+  return activityKinds.map((kind) => {
+    const count = items.filter((item) => isOfKind(item, kind)).length;
+    const label = `${t(...labels[kind])} (${count})`;
+    return (
+      <button
+        key={kind}
+        type="button"
+        className="icon-button"
+        data-activity-jump={kind}
+        aria-label={label}
+        title={label}
+        disabled={count === 0}
+        onClick={() => onJump(kind)}
+      >
+        {kind === "unread" ? <ReadStatusIcon unread={false} /> : <ActionIcon kind={icons[kind]} />}
+        {count > 0 && <span className={`badge ${badges[kind]}`}>{count}</span>}
+      </button>
+    );
+  });
+};
+
+const labels: Readonly<Record<ActivityKind, readonly [chinese: string, english: string]>> = {
+  running: ["下一条进行中", "Next in progress"],
+  unread: ["下一条未读", "Next unread"],
+  flagged: ["下一条标记", "Next flagged"],
+};
+
+const icons = { running: "refresh", flagged: "flag" } as const;
+const badges = { running: "badge-running", unread: "", flagged: "badge-flag" } as const satisfies Record<
+  ActivityKind,
+  string
+>;

@@ -1,0 +1,123 @@
+import { pickText } from "#engine/language/language-store.ts";
+import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
+import type { InboxNotice } from "#engine/notices/inbox-notices.ts";
+import {
+  buildQuestionActivity,
+  mergeQuestionActivity,
+  pendingQuestionsElsewhere,
+  type QuestionStatus,
+  questionPreviewText,
+  resolvedQuestionIds,
+} from "#engine/notices/question-activity.ts";
+import { ownField } from "#engine/shared/plain-data.ts";
+import type { AppState, UserInputRequest } from "#ui/store/app-state.ts";
+import { appStore, setBanner } from "#ui/store/app-store.ts";
+import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
+import { storeSession } from "#ui/store/store-session.ts";
+import { markNoticesRead } from "./notice-actions.ts";
+
+/** What agents have asked since the account came on screen: what was announced, and what has ended since. */
+export class QuestionLog {
+  readonly #announced = new Set<string>();
+  readonly #ended = new Set<string>();
+  readonly #beingRead = new Set<string>();
+  #previous: readonly UserInputRequest[] = [];
+
+  /** Whether an answer is still waited for. */
+  isOpen({ id, nodeId, canvasId, questionActivity }: ConversationNotice): boolean {
+    const state = appStore.getState();
+    const stored = ownField(state.settings?.conversationInbox ?? {}, id)?.notice.questionActivity;
+    const known = [questionActivity, stored, listedItem(id)?.questionActivity];
+    const asked = waitingQuestions(state).some(
+      (request) => request.id === id && request.nodeId === nodeId && request.canvasId === canvasId,
+    );
+    return asked && !this.#ended.has(id) && known.every((activity) => !activity || activity.status === "pending");
+  }
+
+  /** True the first time that it is asked about a question. */
+  isNew(id: string): boolean {
+    if (this.#announced.has(id)) return false;
+    this.#announced.add(id);
+    return true;
+  }
+
+  /** Notes in the list how questions have ended, and marks those read. Called once a second, since they also expire. */
+  update(): void {
+    const state = appStore.getState();
+    const { userInputRequests: current } = state;
+    for (const request of [...this.#previous, ...current]) recordStatus(request, statusOf(request, state));
+    const ended = [
+      ...resolvedQuestionIds(this.#previous, current),
+      ...activityInboxStore
+        .getState()
+        .items.flatMap((item) => (isQuestion(item) && isStopped(item, state) ? item.id : [])),
+    ];
+    for (const id of ended) {
+      this.#ended.add(id);
+      this.#announced.add(id);
+    }
+    this.#previous = current;
+    if (this.#ended.size > 0) void this.#markEndedRead(state);
+  }
+
+  async #markEndedRead({ settings }: AppState): Promise<void> {
+    const inbox = settings?.conversationInbox ?? {};
+    const ids = activityInboxStore.getState().items.flatMap((item) => {
+      const { id, read } = item;
+      const entry = ownField(inbox, id);
+      const isKeptUnread = entry?.readAt !== undefined && !entry.read;
+      const isDue = isQuestion(item) && !read && this.#ended.has(id) && !this.#beingRead.has(id);
+      return isDue && !isKeptUnread ? id : [];
+    });
+    if (ids.length === 0) return;
+    const session = storeSession();
+    for (const id of ids) this.#beingRead.add(id);
+    try {
+      await markNoticesRead(ids);
+    } catch {
+      if (session.ended) return;
+      setBanner(pickText("问题状态保存失败，将自动重试。", "Could not save question status. Retrying automatically."));
+    } finally {
+      for (const id of ids) this.#beingRead.delete(id);
+    }
+  }
+}
+
+/** The questions of all canvases that wait for an answer, without the cards that are being stopped. */
+export const waitingQuestions = (state: AppState, exceptOn: string | null = null): readonly UserInputRequest[] =>
+  pendingQuestionsElsewhere(state.userInputRequests, exceptOn).filter((request) => !isStopped(request, state));
+
+export const questionNotice = (request: UserInputRequest): ConversationNotice => {
+  const { id, nodeId, canvasId } = request;
+  const questionPreview = questionPreviewText(request);
+  const questionActivity = buildQuestionActivity(request, "pending");
+  return { id, nodeId, canvasId, kind: "input", ...(questionPreview && { questionPreview }), questionActivity };
+};
+
+const isQuestion = ({ kind }: Pick<ConversationNotice, "kind">): boolean => kind === "input";
+
+const isStopped = (
+  { nodeId }: { readonly nodeId: string },
+  { stoppingNodeIds, nodes, completionSummaries }: AppState,
+): boolean =>
+  stoppingNodeIds.has(nodeId) || (nodes.get(nodeId) ?? completionSummaries.get(nodeId))?.status === "cancelled";
+
+const listedItem = (id: string): InboxNotice | undefined =>
+  activityInboxStore.getState().items.find((item) => item.id === id);
+
+const statusOf = ({ id, nodeId }: UserInputRequest, state: AppState): QuestionStatus => {
+  const now = state.userInputRequests.find((request) => request.id === id);
+  if (now?.status === "answered" || now?.status === "skipped") return now.status;
+  if (state.stoppingNodeIds.has(nodeId)) return "ended";
+  return now && pendingQuestionsElsewhere([now], null).length > 0 ? "pending" : "unanswered";
+};
+
+const recordStatus = (request: UserInputRequest, status: QuestionStatus): void => {
+  const item = listedItem(request.id);
+  const known = item?.questionActivity;
+  if (!item || (known && (status === "pending" || status === known.status))) return;
+  const questionActivity = mergeQuestionActivity(known, buildQuestionActivity(request, status));
+  if (questionActivity && questionActivity.status !== known?.status) {
+    activityInboxStore.receive({ ...item, questionActivity });
+  }
+};

@@ -1,0 +1,68 @@
+import { useState } from "react";
+import type { AccountNoticeItem } from "#engine/host/notifications/other-account-notices.ts";
+import { useLanguage } from "#engine/language/use-language.ts";
+import { noticeText } from "#engine/notices/conversation-notice.ts";
+import { closeModalDialogs } from "#ui/shared/dismiss/dismiss-stack.ts";
+import { usePolling } from "#ui/shared/requests/use-polling.ts";
+import { shareStructure } from "#ui/store/structural-sharing.ts";
+import { NoticeToast } from "./notice-toast.tsx";
+
+/** What happens in the accounts that are signed in beside the one on screen. */
+export const OtherAccountNoticeList = () => {
+  const { t, language } = useLanguage();
+  const [items, setItems] = useState<readonly AccountNoticeItem[]>([]);
+  const [busyKey, setBusyKey] = useState<string | null>(null);
+  const [failed, setFailed] = useState(false);
+  usePolling("other accounts", {
+    read: () => api.notifications.listAccounts().catch(() => []),
+    onResult: (listed) => setItems((before) => shareStructure(before, listed)),
+    pauseMs: () => 750,
+  });
+
+  const act = async (item: AccountNoticeItem, open: boolean): Promise<void> => {
+    if (busyKey !== null) return;
+    setBusyKey(keyOf(item));
+    setFailed(false);
+    try {
+      if (open) closeModalDialogs();
+      await api.notifications.actOnAccount(item.accountId, item.id, open);
+      setItems((listed) => listed.filter((other) => keyOf(other) !== keyOf(item)));
+    } catch {
+      setFailed(true);
+    } finally {
+      setBusyKey(null);
+    }
+  };
+
+  if (items.length === 0) return null;
+  return (
+    <>
+      {failed && (
+        <p className="notice notice-failure" role="alert">
+          {t("打开提醒失败，请重试。", "Could not open notification. Please retry.")}
+        </p>
+      )}
+      {items.map((item) => (
+        <NoticeToast
+          key={keyOf(item)}
+          color={item.color}
+          disabled={busyKey !== null}
+          onOpen={() => void act(item, true)}
+          onClose={() => void act(item, false)}
+          closeLabel={t("关闭提醒", "Dismiss notification")}
+        >
+          <span className="notice-account one-line" title={item.accountLabel}>
+            {item.accountLabel}
+          </span>
+          <b>{noticeText(item.kind, language === "en")}</b>
+          {item.body && <span className="notice-body">{item.body}</span>}
+          <u>
+            {busyKey === keyOf(item) ? t("正在打开…", "Opening…") : t("打开此账号的卡片", "Open card in this account")}
+          </u>
+        </NoticeToast>
+      ))}
+    </>
+  );
+};
+
+const keyOf = ({ accountId, id }: AccountNoticeItem): string => `${accountId}:${id}`;

@@ -1,0 +1,70 @@
+import { useLanguage } from "#engine/language/use-language.ts";
+import { FlagBadge } from "#ui/shared/controls/inbox-button.tsx";
+import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
+import { useActivityCounts } from "#ui/store/activity-counts.ts";
+import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
+import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+
+interface SidebarEntryProps {
+  readonly onLeave: () => void;
+}
+
+export const SearchEntry = ({ onLeave }: SidebarEntryProps) => {
+  const { t } = useLanguage();
+  return (
+    <button
+      type="button"
+      className="sidebar-entry"
+      title={t("搜索全部画布（双击 Shift）", "Search all canvases (double-tap Shift)")}
+      aria-haspopup="dialog"
+      data-onboarding-search=""
+      onClick={() => {
+        onLeave();
+        searchDialogStore.show();
+      }}
+    >
+      <ActionIcon kind="search" />
+      <span className="one-line">{t("搜索全部画布", "Search all canvases")}</span>
+    </button>
+  );
+};
+
+export const ActivityEntry = ({ onLeave }: SidebarEntryProps) => {
+  const { t } = useLanguage();
+  const counts = useActivityCounts();
+  const [flagged, unread] = [sum(counts.flagged), sum(counts.unread)];
+  return (
+    <button
+      type="button"
+      className="sidebar-entry"
+      aria-label={t("全部画布的动态", "Activity for all canvases")}
+      aria-haspopup="dialog"
+      data-onboarding-activity=""
+      onClick={() => {
+        onLeave();
+        activityInboxStore.setOpen(true);
+      }}
+    >
+      <ActionIcon kind="inbox" />
+      <span className="one-line">{t("动态", "Activity")}</span>
+      {flagged > 0 && (
+        <span className="entry-count" data-activity-flag-icon="">
+          <ActionIcon kind="flag" />
+          <FlagBadge count={flagged} />
+        </span>
+      )}
+      {unread > 0 && (
+        <span className="entry-count" data-activity-envelope-icon="">
+          <ReadStatusIcon unread={false} />
+          <span className="badge" role="img" aria-label={t(`${unread} 条未读`, `${unread} unread`)}>
+            {unread}
+          </span>
+        </span>
+      )}
+    </button>
+  );
+};
+
+const sum = (counts: ReadonlyMap<string, number>): number =>
+  [...counts.values()].reduce((total, count) => total + count, 0);
