@@ -1,0 +1,31 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openWorld, type World } from "./whole-app.ts";
+
+let world: World;
+beforeAll(async () => {
+  world = await openWorld();
+});
+afterAll(() => world?.close());
+
+test("an old app learns of a new version, and hands only the right file to the phone's installer", async () => {
+  world.backend.releases.latestVersion = "9.0.0";
+  const phone = await world.openPhone();
+  const { page } = phone;
+  await phone.signIn("New account");
+  await page.getByText("Version v9.0.0 is available in Settings").waitFor();
+
+  await page.getByRole("button", { name: /^Settings/ }).click();
+  const install = page.getByRole("button", { name: "Download and update" });
+  world.network.faults.add({ match: { path: ".apk.sha256" } });
+  world.network.faults.add({ match: { path: "-android.apk" }, response: { status: 200, body: "Not an app" } });
+  await install.click();
+  await page.getByRole("alert").waitFor();
+  expect((await phone.files()).has("update.apk")).toBe(false);
+
+  world.network.faults.clear();
+  await install.click();
+  await page.getByText(/^\d+%$/).waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await page.getByText("Installer opened. Follow the system prompts").waitFor();
+  expect((await phone.files()).has("update.apk")).toBe(true);
+});
