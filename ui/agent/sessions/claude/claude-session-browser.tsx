@@ -2,16 +2,15 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { ClaudeBrowseRequest } from "#engine/remote/commands/claude-commands.ts";
-import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
 import type { ClaudeSessionEntry } from "#ui/store/app-state.ts";
+import { SessionDialog } from "../parts/session-dialog.tsx";
 import { SessionPreview } from "../parts/session-preview.tsx";
 import { SessionProgress } from "../parts/session-progress.tsx";
 import { SessionRow } from "../parts/session-row.tsx";
 import { type ClaudeSessionsAnswer, isUsable, readSessionsAnswer } from "./claude-session-records.ts";
-import "../session-browser.css";
 
 interface ClaudeSessionBrowserProps {
   /** What is to become of the chosen session. */
@@ -77,21 +76,18 @@ export const ClaudeSessionBrowser = ({ purpose, browse, onChoose, onClose }: Cla
     </nav>
   );
   return (
-    <Dialog
-      className="session-browser"
+    <SessionDialog
       title={t("Claude Code 已有会话", "Existing Claude Code sessions")}
-      initialFocus=".panel-head > .icon-button"
-      inPlaceOnPhone
-      onClose={onClose}
-    >
-      <p className="panel-note">
-        {purpose === "export"
+      introduction={
+        purpose === "export"
           ? t("选择要导出的历史会话。", "Select the conversation to export.")
           : t(
               "发送时从此 Session 最新状态创建分支，保留原工作目录，不修改原会话。历史仅在此预览。",
               "Sending forks the latest session state in its original directory. The original session is preserved; history is previewed here.",
-            )}
-      </p>
+            )
+      }
+      onClose={onClose}
+    >
       <div className="panel-tools session-tools">
         {opened ? (
           <>
@@ -155,6 +151,6 @@ export const ClaudeSessionBrowser = ({ purpose, browse, onChoose, onClose }: Cla
           {pager}
         </>
       )}
-    </Dialog>
+    </SessionDialog>
   );
 };

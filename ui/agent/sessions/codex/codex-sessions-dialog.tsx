@@ -4,16 +4,15 @@ import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
 import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
-import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
+import { SessionDialog } from "../parts/session-dialog.tsx";
 import { SessionProgress } from "../parts/session-progress.tsx";
 import { CodexSessionList } from "./codex-session-list.tsx";
 import { CodexSessionPreview } from "./codex-session-preview.tsx";
 import { createRemoteSessionHistoryApi } from "./session-history.ts";
 import { SessionSearch } from "./session-search.tsx";
 import { type CodexSessions, type SessionTask, useCodexSessions } from "./use-codex-sessions.ts";
-import "../session-browser.css";
 
 interface CodexSessionsDialogProps {
   /** Another computer, or another run of its app, needs a dialog of its own, by `key`. */
@@ -33,19 +32,14 @@ export const CodexSessionsDialog = ({ device, onClose }: CodexSessionsDialogProp
   });
   const { detail, task, error } = sessions;
   return (
-    <Dialog
-      className="session-browser"
+    <SessionDialog
       title={t("Codex 已有会话", "Existing Codex sessions")}
-      initialFocus=".panel-head > .icon-button"
-      inPlaceOnPhone
+      introduction={t(
+        "浏览执行电脑上的历史，导入后同步到当前设备并继续远程对话。会话来源须与执行电脑连接的账号一致。",
+        "Browse history on the execution computer. Import syncs a canvas here to continue remotely. The source must match the account connected on that computer.",
+      )}
       onClose={onClose}
     >
-      <p className="panel-note">
-        {t(
-          "浏览执行电脑上的历史，导入后同步到当前设备并继续远程对话。会话来源须与执行电脑连接的账号一致。",
-          "Browse history on the execution computer. Import syncs a canvas here to continue remotely. The source must match the account connected on that computer.",
-        )}
-      </p>
       <SourceSelect {...sessions} />
       {detail ? <PreviewTools {...sessions} /> : <ListTools {...sessions} />}
       {!detail && <SessionSearch {...sessions} />}
@@ -56,7 +50,7 @@ export const CodexSessionsDialog = ({ device, onClose }: CodexSessionsDialogProp
       {/* It stays where it was scrolled to. */}
       <CodexSessionList hidden={detail !== null} {...sessions} />
       {detail && <CodexSessionPreview key={detail.id} {...sessions} detail={detail} />}
-    </Dialog>
+    </SessionDialog>
   );
 };
 

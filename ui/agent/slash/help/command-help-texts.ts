@@ -113,16 +113,6 @@ export const codexCommandHelp: ReadonlyMap<string, HelpEntry> = new Map<string, 
       ],
     },
   ],
-  [
-    "diff",
-    {
-      description: ["查看项目中未提交的改动", "View the uncommitted changes of the project"],
-      details: [
-        "逐个文件显示工作目录与最近一次 Git 提交的差异。",
-        "Shows, file by file, how the working directory differs from the latest Git commit.",
-      ],
-    },
-  ],
 ]);
 
 /** A search for the name of /compact finds only the commands that are about it, so no other text here has that word. */

@@ -1,5 +1,5 @@
 import type { RefObject } from "react";
-import type { CodexPanelCommand } from "#engine/remote/commands/codex-panels.ts";
+import { type CodexPanelCommand, codexPanelCommands } from "#engine/remote/commands/codex-panels.ts";
 import { useNativeCommandPanel } from "#ui/agent/codex-panel/use-native-command-panel.tsx";
 import { useReviewDialog } from "#ui/agent/dialogs/review-dialog.tsx";
 import { useStatusDialog } from "#ui/agent/dialogs/status-dialog.tsx";
@@ -73,20 +73,8 @@ export const useCodexCommands = ({ field, resolveSkill, onSent }: CodexCommandsO
   };
 };
 
-const panelCommands = [
-  "mcp",
-  "usage",
-  "ps",
-  "experimental",
-  "debug-config",
-  "plugins",
-  "hooks",
-  "memories",
-  "personality",
-  "diff",
-  "import",
-  "feedback",
-] as const satisfies readonly CodexPanelCommand[];
+/** The others belong to buttons. */
+const panelCommands = codexPanelCommands.filter((name) => name !== "stop" && name !== "voice");
 
 const panelArguments: Partial<Record<CodexPanelCommand, readonly string[]>> = {
   mcp: ["verbose"],
