@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
@@ -9,6 +9,7 @@ import { deleteSubtree } from "#ui/store/editing/card-deletion.ts";
 import { applyNodeMediaStatus } from "#ui/store/streaming/stream-events.ts";
 import { type CardZoom, CardZoomContext } from "./card-zoom-context.ts";
 import { hasImageMarkup } from "./content/image-markup.ts";
+import { UpdateSectionLoader } from "./parts/update-hint-button.tsx";
 import { TurnCard } from "./turn-card.tsx";
 import type { TurnNodeData } from "./turn-node-data.ts";
 
@@ -202,4 +203,18 @@ test("a second press on Stop, half a second after the first, does not delete the
   vi.advanceTimersByTime(500);
   fireEvent.click(button);
   expect(deleteSubtree).toHaveBeenCalledWith("card");
+});
+
+const NewVersion = () => <p>Version 9</p>;
+
+test("a card that an old version of the app could not get an answer for leads to the new one", async () => {
+  const load = vi.fn(async () => ({ UpdateSection: NewVersion }));
+  store({ status: "error", error: "UPGRADE_REQUIRED" });
+  render(<UpdateSectionLoader value={load}>{cardFrom("near")}</UpdateSectionLoader>);
+  expect(load).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole("button", { name: "Update" }));
+  await within(screen.getByRole("dialog", { name: "App updates" })).findByText("Version 9");
+  fireEvent.click(screen.getByRole("button", { name: "Close" }));
+  store({ status: "error", error: "The disk is full" });
+  expect([screen.queryByRole("dialog"), screen.queryByRole("button", { name: "Update" })]).toEqual([null, null]);
 });
