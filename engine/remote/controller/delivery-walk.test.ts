@@ -73,7 +73,9 @@ class Journey {
   }
 
   write(): void {
-    const message = this.scene.message(`Wish ${this.#wishes.length}`, { parentId: this.#pick(this.#cards) });
+    // Without a card to answer, it begins a session.
+    const parentId = this.#pick([...this.#cards, null]);
+    const message = this.scene.message(`Wish ${this.#wishes.length}`, { parentId });
     const wish: Wish = { message, deliveryIds: [], state: "failed" };
     this.#wishes.push(wish);
     this.#send(wish);
@@ -159,7 +161,11 @@ class Journey {
     const told = (news: Partial<Wish>): void => {
       if (wish.state === "under way") Object.assign(wish, news);
     };
-    const sending = this.scene.phone.controller.send({ ...wish.message, deliveryId });
+    const { phone, computer } = this.scene;
+    // The user picks the computer as it is now.
+    const remoteTarget = { deviceId: computer.id, epoch: computer.epoch, directory: "/home/ada" };
+    const execution = { type: "codex", ...(wish.message.parentId === null && { remoteTarget }) } as const;
+    const sending = phone.controller.send({ ...wish.message, execution, deliveryId });
     this.#call(sending, ({ nodeId, cancelled }) => {
       const hasCard = nodeId !== deliveryId;
       if (hasCard && !this.#cards.includes(nodeId)) this.#cards.push(nodeId);
