@@ -1,4 +1,4 @@
-import type { ExtractedFile } from "./archive-text-files.ts";
+import type { ExtractedFile } from "./archive/archive-text-files.ts";
 
 /** A repository as it was when it was imported. */
 export interface CodebaseWorkspace {

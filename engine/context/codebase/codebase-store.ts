@@ -5,7 +5,7 @@ import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { isUuid, newId } from "#engine/shared/identifiers.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
-import { type ExtractedFile, extractTextFiles, maxRepositoryBytes } from "./archive-text-files.ts";
+import { type ExtractedFile, extractTextFiles, maxRepositoryBytes } from "./archive/archive-text-files.ts";
 import type {
   CodebaseFile,
   CodebaseImportPhase,
@@ -13,9 +13,9 @@ import type {
   CodebaseWorkspaceView,
 } from "./codebase-records.ts";
 import { CodebaseTables, createTables, tableNames } from "./codebase-tables.ts";
+import { fetchArchive, fetchMetadata, type RepositoryHttp } from "./hosts/repository-download.ts";
+import { parseRepositoryUrl, type RepositorySource } from "./hosts/repository-source.ts";
 import type { ModelTool } from "./model-tool.ts";
-import { fetchArchive, fetchMetadata, type RepositoryHttp } from "./repository-download.ts";
-import { parseRepositoryUrl, type RepositorySource } from "./repository-source.ts";
 import { createCodebaseTools, describeCodebases } from "./tools/codebase-tools.ts";
 import type { CodebaseReader } from "./tools/tool-call.ts";
 

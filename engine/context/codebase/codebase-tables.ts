@@ -2,7 +2,7 @@ import { codebaseFailures } from "#engine/language/failures/codebase-failures.ts
 import { requestToPromise } from "#engine/platform/object-database.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { failureText } from "#engine/shared/failures.ts";
-import type { ExtractedFile } from "./archive-text-files.ts";
+import type { ExtractedFile } from "./archive/archive-text-files.ts";
 import type { CodebaseFile, CodebaseWorkspace } from "./codebase-records.ts";
 
 /** Conversations on the canvas use the codebase. */

@@ -20,6 +20,7 @@ export interface RepositoryHttp {
 
 const metadataMs = 15_000;
 const archiveMs = 60_000;
+const maxMetadataBytes = mebibyte;
 const maxArchiveBytes = 24 * mebibyte;
 
 export const fetchMetadata = (source: RepositorySource, http: RepositoryHttp): Promise<RepositoryMetadata> =>
@@ -28,12 +29,18 @@ export const fetchMetadata = (source: RepositorySource, http: RepositoryHttp): P
     http,
     async (response) => {
       checkResponse(response, source, http);
-      const answer: unknown = await response.json().catch(() => {
-        throw createError(codebaseFailures.answerInvalid);
-      });
-      return readRepositoryMetadata(source, answer);
+      return readRepositoryMetadata(source, parseAnswer(await readBodyWithin(response, maxMetadataBytes)));
     },
   );
+
+const parseAnswer = (bytes: Uint8Array | null): unknown => {
+  try {
+    if (bytes) return JSON.parse(new TextDecoder().decode(bytes));
+  } catch {
+    // A page for people, most likely.
+  }
+  throw createError(codebaseFailures.answerInvalid);
+};
 
 /** The zip of a branch. */
 export const fetchArchive = async (
@@ -41,20 +48,15 @@ export const fetchArchive = async (
   branch: string,
   http: RepositoryHttp,
 ): Promise<Uint8Array<ArrayBuffer>> => {
-  const response = await fetchWithDeadline(
-    {
-      url: source.archiveUrl(branch),
-      mode: source.archiveMode,
-      milliseconds: archiveMs,
-      failure: codebaseFailures.notDownloaded,
-    },
-    http,
-    async (received) => {
-      checkResponse(received, source, http);
-      return received;
-    },
-  );
-  return await downloadArchive(response);
+  const failure = codebaseFailures.notDownloaded;
+  const request = { url: source.archiveUrl(branch), mode: source.archiveMode, milliseconds: archiveMs, failure };
+  const response = await fetchWithDeadline(request, http, async (received) => {
+    checkResponse(received, source, http);
+    return received;
+  });
+  return await downloadArchive(response).catch((error: unknown) => {
+    throw describeNetworkError(error, failure);
+  });
 };
 
 interface TimedRequest {
@@ -71,34 +73,29 @@ const fetchWithDeadline = async <Result>(
   http: RepositoryHttp,
   read: (response: Response) => Promise<Result>,
 ): Promise<Result> => {
-  const connect = async (signal: AbortSignal): Promise<Response> => {
+  const load = async (signal: AbortSignal): Promise<Result> => {
+    let response: Response | undefined;
     try {
-      return await http.fetch(url, {
+      response = await http.fetch(url, {
         headers: { Accept: "application/json, application/zip, application/octet-stream" },
         credentials: "omit",
         signal,
         ...(mode && { mode }),
       });
-    } catch (error) {
-      throw new Error(prefixedError(error, failureText(failure)));
-    }
-  };
-  const load = async (signal: AbortSignal): Promise<Result> => {
-    const response = await connect(signal);
-    try {
       return await read(response);
     } catch (error) {
       // Whatever is still on its way is no longer wanted.
-      response.body?.cancel().catch(() => undefined);
-      throw error;
+      response?.body?.cancel().catch(() => undefined);
+      throw describeNetworkError(error, failure);
     }
   };
-  return await withTimeout(
-    load,
-    milliseconds,
-    prefixedError(createError(codebaseFailures.timeout), failureText(failure)),
-  );
+  const timeout = prefixedError(createError(codebaseFailures.timeout), failureText(failure));
+  return await withTimeout(load, milliseconds, timeout);
 };
+
+/** Of a connection that fails, before or in the middle, the browser tells little, and in its own words. */
+const describeNetworkError = (error: unknown, failure: Failure): unknown =>
+  error instanceof TypeError ? new Error(prefixedError(error, failureText(failure))) : error;
 
 /** Before anything of the response is used, it must have come from the service. */
 const checkResponse = (response: Response, source: RepositorySource, { interceptedTarget }: RepositoryHttp): void => {
@@ -131,11 +128,7 @@ const downloadArchive = async (response: Response): Promise<Uint8Array<ArrayBuff
     (signal) => readBodyWithin(response, maxArchiveBytes, signal),
     archiveMs,
     failureText(codebaseFailures.downloadTimeout),
-  ).catch((error: unknown) => {
-    // Browsers only say that there was a network error.
-    if (error instanceof TypeError) throw new Error(prefixedError(error, failureText(codebaseFailures.notDownloaded)));
-    throw error;
-  });
+  );
   if (!bytes) throw createError(codebaseFailures.archiveTooLarge);
   if (!isZip(bytes)) throw createError(codebaseFailures.noArchive);
   return bytes;

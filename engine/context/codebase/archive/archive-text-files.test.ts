@@ -4,8 +4,8 @@ import { sampleRepository } from "#emulators/web/repositories/sample-repository.
 import { codebaseFailures } from "#engine/language/failures/codebase-failures.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { failureText } from "#engine/shared/failures.ts";
+import { type ArchiveEntry, oddArchive } from "../testing/odd-archive.ts";
 import { extractTextFiles } from "./archive-text-files.ts";
-import { type ArchiveEntry, oddArchive } from "./testing/odd-archive.ts";
 
 beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => undefined);
