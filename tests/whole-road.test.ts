@@ -1,21 +1,14 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { EmulatedHost } from "#emulators/network/emulated-host.ts";
+import { createPaperHost } from "#emulators/web/papers/paper-host.ts";
 import { pdfFile, pngFile } from "#engine/context/attachments/testing/sample-files.ts";
 import { arxivHost } from "#engine/shared/build-settings.ts";
 import { Fingers, type Point } from "./fingers.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
-/** Every paper here is long, with many pictures. */
-const arxiv: EmulatedHost = {
-  name: "arxiv",
-  origins: [`https://${arxivHost}`],
-  handle: async () => new Response(pdfFile(12_000_000)),
-};
-
 let world: World;
 beforeAll(async () => {
-  world = await openWorld(arxiv);
+  world = await openWorld(createPaperHost());
 });
 afterAll(() => world.close());
 
