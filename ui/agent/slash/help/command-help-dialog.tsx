@@ -43,7 +43,7 @@ export const CommandHelpDialog = ({ engine, commands, initialQuery, onClose }: C
           onChange={({ target }) => setQuery(target.value)}
         />
       </div>
-      <div className="panel-body command-help">
+      <div className="panel-body">
         {found.map((command) => (
           <CommandRow
             key={command.name}
