@@ -17,7 +17,6 @@ export default {
   ignoreIssues: {
     // Built before what will use them. Each goes from this list with its first user.
     "{engine/{remote,dictation,context},emulators/computer}/**": ["files", "exports", "types"],
-    "ui/{agent,shared/panel}/**": ["files", "exports", "types"],
     "engine/language/translate-agent-message.ts": ["exports"],
     "engine/theme/theme.ts": ["exports"],
     "ui/store/account/provider-actions.ts": ["exports"],
