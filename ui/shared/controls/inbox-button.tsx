@@ -1,6 +1,7 @@
 import type { ComponentProps } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "../icons/action-icon.tsx";
+import { Badge } from "./badge.tsx";
 
 interface InboxButtonProps extends ComponentProps<"button"> {
   readonly canvasId: string;
@@ -24,18 +25,8 @@ export const InboxButton = ({ canvasId, label, unread, flagged, ...button }: Inb
       {...button}
     >
       <ActionIcon kind="inbox" />
-      {flagged > 0 && <FlagBadge count={flagged} />}
-      {unread > 0 && <span className="badge">{unread}</span>}
+      {flagged > 0 && <Badge count={flagged} look="flag" />}
+      {unread > 0 && <Badge count={unread} />}
     </button>
-  );
-};
-
-export const FlagBadge = ({ count }: { readonly count: number }) => {
-  const { t } = useLanguage();
-  const label = t(`${count} 张已标记卡片`, `${count} flagged ${count === 1 ? "card" : "cards"}`);
-  return (
-    <span className="badge badge-flag" data-activity-flag-badge="" role="img" aria-label={label}>
-      {count}
-    </span>
   );
 };

@@ -1,5 +1,5 @@
 import { useLanguage } from "#engine/language/use-language.ts";
-import { FlagBadge } from "#ui/shared/controls/inbox-button.tsx";
+import { Badge } from "#ui/shared/controls/badge.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
 import { useActivityCounts } from "#ui/store/activity-counts.ts";
@@ -34,6 +34,7 @@ export const ActivityEntry = ({ onLeave }: SidebarEntryProps) => {
   const { t } = useLanguage();
   const counts = useActivityCounts();
   const [flagged, unread] = [sum(counts.flagged), sum(counts.unread)];
+  const flaggedLabel = t(`${flagged} 张已标记卡片`, `${flagged} flagged ${flagged === 1 ? "card" : "cards"}`);
   return (
     <button
       type="button"
@@ -49,17 +50,15 @@ export const ActivityEntry = ({ onLeave }: SidebarEntryProps) => {
       <ActionIcon kind="inbox" />
       <span className="one-line">{t("动态", "Activity")}</span>
       {flagged > 0 && (
-        <span className="entry-count" data-activity-flag-icon="">
+        <span className="entry-count" data-activity-flag-icon="" title={flaggedLabel}>
           <ActionIcon kind="flag" />
-          <FlagBadge count={flagged} />
+          <Badge count={flagged} look="flag" />
         </span>
       )}
       {unread > 0 && (
-        <span className="entry-count" data-activity-envelope-icon="">
+        <span className="entry-count" data-activity-envelope-icon="" title={t(`${unread} 条未读`, `${unread} unread`)}>
           <ReadStatusIcon unread={false} />
-          <span className="badge" role="img" aria-label={t(`${unread} 条未读`, `${unread} unread`)}>
-            {unread}
-          </span>
+          <Badge count={unread} />
         </span>
       )}
     </button>

@@ -38,15 +38,11 @@ export const ScopePicker = ({ scope }: { readonly scope: readonly string[] | nul
         if (relatedTarget && !currentTarget.contains(relatedTarget)) setOpen(false);
       }}
     >
-      <button
-        ref={button}
-        type="button"
-        aria-label={t(`画布范围：${summary()}`, `Canvases: ${summary()}`)}
-        aria-expanded={open}
-        title={summary()}
-        onClick={() => setOpen(!open)}
-      >
-        <span>{t("画布范围", "Canvases")}</span>
+      <button ref={button} type="button" aria-expanded={open} title={summary()} onClick={() => setOpen(!open)}>
+        <span>
+          {t("画布范围", "Canvases")}
+          <span className="visually-hidden">{t("：", ": ")}</span>
+        </span>
         <b className="one-line">{summary()}</b>
         <ActionIcon kind={open ? "chevron-up" : "chevron-down"} />
       </button>

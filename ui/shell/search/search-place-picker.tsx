@@ -18,11 +18,11 @@ export const SearchPlacePicker = ({ places, onChange }: SearchPlacePickerProps) 
       fields: fields.includes(field) ? fields.filter((other) => other !== field) : [...fields, field],
     });
   return (
-    <fieldset className="search-in" aria-describedby="search-in-hint">
-      <legend>
+    <fieldset className="search-in" aria-label={t("搜索内容", "Search in")} aria-describedby="search-in-hint">
+      <p>
         <b>{t("搜索内容", "Search in")}</b>
-      </legend>
-      <span id="search-in-hint">{t("不搜索工具或 Agent 调用记录", "Tool and agent call logs are excluded")}</span>
+        <span id="search-in-hint">{t("不搜索工具或 Agent 调用记录", "Tool and agent call logs are excluded")}</span>
+      </p>
       <TickChip
         label={t("搜索标题", "Search titles")}
         checked={titles}

@@ -2,6 +2,7 @@ import { useDeferredValue, useMemo, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { Badge } from "#ui/shared/controls/badge.tsx";
 import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
 import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
@@ -147,7 +148,7 @@ const Title = ({ canvasId }: { readonly canvasId: string | null }) => {
   const title = useAppStore(({ canvases }) => canvases.find(({ id }) => id === canvasId)?.title);
   return (
     <>
-      {t("动态", "Activity")} {unread > 0 && <span className="badge">{unread}</span>}
+      {t("动态", "Activity")} {unread > 0 && <Badge count={unread} />}
       {canvasId !== null && <small className="one-line">{title || t("画布", "Canvas")}</small>}
     </>
   );

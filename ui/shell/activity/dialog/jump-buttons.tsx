@@ -1,4 +1,5 @@
 import { useLanguage } from "#engine/language/use-language.ts";
+import { Badge } from "#ui/shared/controls/badge.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
 import { type ActivityItem, type ActivityKind, activityKinds, isOfKind } from "./activity-list.ts";
@@ -26,7 +27,7 @@ export const JumpButtons = ({ items, onJump }: JumpButtonsProps) => {
         onClick={() => onJump(kind)}
       >
         {kind === "unread" ? <ReadStatusIcon unread={false} /> : <ActionIcon kind={icons[kind]} />}
-        {count > 0 && <span className={`badge ${badges[kind]}`}>{count}</span>}
+        {count > 0 && <Badge count={count} look={badges[kind]} />}
       </button>
     );
   });
@@ -39,7 +40,4 @@ const labels: Readonly<Record<ActivityKind, readonly [chinese: string, english: 
 };
 
 const icons = { running: "refresh", flagged: "flag" } as const;
-const badges = { running: "badge-running", unread: "", flagged: "badge-flag" } as const satisfies Record<
-  ActivityKind,
-  string
->;
+const badges = { running: "running", unread: undefined, flagged: "flag" } as const;
