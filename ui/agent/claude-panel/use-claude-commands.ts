@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffectEvent, useLayoutEffect, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { ClaudeCommand } from "#engine/remote/commands/claude-commands.ts";
 import { usePolling } from "#ui/shared/requests/use-polling.ts";
@@ -72,7 +72,8 @@ export const useClaudeCommands = ({ firstCommand, ask, request }: ClaudeCommands
     else setConfirmation(command);
   };
   const requestFirst = useEffectEvent(() => requestClaudeCommand(firstCommand));
-  useEffect(() => requestFirst(), []);
+  // Before the first frame, which would show an empty list.
+  useLayoutEffect(() => requestFirst(), []);
 
   // Nobody presses a button for these, so they show no progress, and give way to what the user does or is asked.
   const poll = request.busy || confirmation ? null : pollOf(answered, error);

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useEffectEvent, useLayoutEffect, useMemo, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import {
   type CodexPanelCommand,
@@ -64,7 +64,8 @@ export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: N
   };
   const read = (): void => sendPanelRequest({ action: "read" });
   const readFirst = useEffectEvent(read);
-  useEffect(() => readFirst(), []);
+  // Before the first frame, which would show an empty list.
+  useLayoutEffect(() => readFirst(), []);
 
   const press = (pressed: CommandPanelAction): void => {
     // These two can be taken back.
