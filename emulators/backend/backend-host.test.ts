@@ -70,5 +70,7 @@ test("requests need the public key, except those to the models", async () => {
   expect(await status(access, { "x-mossferry-version": clientVersion })).toBe(200);
   expect(await status(`${served(gatewayBackendUrl)}/elsewhere/v1`)).toBe(404);
   expect(await status(served(new URL(gatewayBackendUrl).origin))).toBe(404);
-  expect(await (await fetch(`${served(siteUrl)}/updates/latest.json`)).json()).toMatchObject({ html_url: `${siteUrl}/downloads/` });
+  expect(await (await fetch(`${served(siteUrl)}/updates/latest.json`)).json()).toMatchObject({
+    html_url: `${siteUrl}/downloads/`,
+  });
 });
