@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { openAgent } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
 let world: World;
@@ -7,35 +8,8 @@ beforeAll(async () => {
 });
 afterAll(() => world?.close());
 
-/** A new account's phone, with an agent chosen on its computer. */
-const openAgent = async (engine: "Codex" | "Claude Code") => {
-  const person = await world.backend.auth.accounts.create();
-  await world.openComputer(person, { name: "Study" });
-  const phone = await world.openPhone("android", { screen: "phone" });
-  await phone.signIn(person.email);
-  const { page } = phone;
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const field = page.locator(".composer-shell textarea");
-  await button("Agent").tap();
-  if (engine !== "Codex") {
-    await button(engine).tap();
-    await button("Batch").waitFor();
-  }
-  await page.getByRole("combobox", { name: "Execution computer" }).tap();
-  await page.getByRole("option", { name: "Study" }).tap();
-  return {
-    ...{ phone, page, button, field },
-    answer: page.locator(".detail-turn").last(),
-    pressBack: () => page.evaluate(() => window.emulatedPhone.pressBack()),
-    run: async (command: string) => {
-      await field.fill(command);
-      await button("Run command").tap();
-    },
-  };
-};
-
 test("Codex's commands are found in the menu, and each does what it says", async () => {
-  const { phone, page, button, field, answer, pressBack, run } = await openAgent("Codex");
+  const { phone, page, button, field, answer, pressBack, run } = await openAgent(world, "Codex");
   await field.fill("Half a thought");
   await button("Open slash commands").tap();
   await button("expand /init").tap();
@@ -66,7 +40,7 @@ test("Codex's commands are found in the menu, and each does what it says", async
 });
 
 test("Claude Code exports a conversation that began at the computer, and hears a question aside", async () => {
-  const { phone, page, button, field, answer, pressBack, run } = await openAgent("Claude Code");
+  const { phone, page, button, field, answer, pressBack, run } = await openAgent(world, "Claude Code");
   await run("/export summer.txt");
   const sessions = page.getByRole("dialog", { name: "Existing Claude Code sessions" });
   await sessions.getByRole("button", { name: "Details" }).first().tap();
@@ -92,7 +66,7 @@ test("Claude Code exports a conversation that began at the computer, and hears a
 });
 
 test("a conversation with Codex that began at the computer goes on as a canvas", async () => {
-  const { phone, page, button, field, answer } = await openAgent("Codex");
+  const { phone, page, button, field, answer } = await openAgent(world, "Codex");
   await button("Browse existing sessions").tap();
   const sessions = page.getByRole("dialog", { name: "Existing Codex sessions" });
   await sessions.getByRole("button", { name: "Import" }).nth(1).tap();
