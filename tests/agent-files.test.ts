@@ -55,6 +55,8 @@ const openAnswer = async (screen: Device["screen"], content: string) => {
 test("by thumb: an agent's pictures fill the screen, have a menu, and Back closes one thing at a time", async () => {
   const { phone, page, answer, isOpen, hasRun } = await openAnswer("phone", "!image");
   const drawing = answer.getByRole("button", { name: "Enlarge image" }).last();
+  await expect.poll(() => answer.locator("img").count()).toBe(2);
+  await answer.getByRole("button", { name: "Show previous image" }).tap();
   await expect.poll(() => answer.locator("img").count()).toBe(3);
   await expect.poll(async () => (await drawing.boundingBox())?.height).toBeGreaterThan(100);
   expect(await phone.accessibilityFaults()).toEqual([]);

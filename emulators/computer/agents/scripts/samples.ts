@@ -67,7 +67,8 @@ const drawPictures = async (agent: Agent): Promise<void> => {
   });
   const marker = JSON.stringify({ version: 1, output: night, inputs: [day], relationship: "revision" });
   await agent.say(agent.pick("一张图片，以及它的修改版：", "A picture, and a revision of it:"));
-  await agent.say(`![By day](${day})\n\n![By night](${night} "mos-image-v1:${encodeURIComponent(marker)}")`);
+  // The phone folds away only a picture of which there is nothing to say.
+  await agent.say(`![Generated image](${day})\n\n![By night](${night} "mos-image-v1:${encodeURIComponent(marker)}")`);
   await agent.say(`![As an SVG](${projectPath}/images/tide.svg)`);
 };
 
