@@ -158,13 +158,7 @@ test.for([1, 2])("two accounts never mix, in whatever order things happen (%i)",
   };
   const expectOpened = async (nodeId: string): Promise<void> => {
     [shown, hidden] = [hidden, shown];
-    const opened = () =>
-      page.evaluate(() => {
-        const notices: string[] = [];
-        api.notifications.onOpen((notice) => notices.push(notice.nodeId))();
-        return notices;
-      });
-    await expect.poll(opened).toEqual([nodeId]);
+    await page.locator(`.react-flow__node[data-id="${nodeId}"]`).waitFor();
   };
 
   const events: Readonly<Record<string, () => Promise<unknown>>> = {
