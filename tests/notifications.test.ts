@@ -15,8 +15,11 @@ const ask = async (phone: Phone, answer: string) => {
   return (await phone.ask({ ...question, providerId: openAiProviderId, model: "gpt-6-luna" })).card;
 };
 
+/** Without a push service the app has to tell of everything itself. */
 const putAway = ({ page }: Phone): Promise<void> =>
   page.evaluate(() => {
+    const fail = { message: "This phone has no push service" };
+    window.emulatedPhone.addRule({ plugin: "PushNotifications", method: "register", fail });
     window.emulatedPhone.allowNotifications("granted");
     window.emulatedPhone.setActive(false);
   });
