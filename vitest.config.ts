@@ -14,6 +14,8 @@ export default defineConfig({
           name: "unit",
           include: ["{engine,ui,page,emulators,tools}/**/*.test.{ts,tsx}"],
           setupFiles: "tests/wait-timeouts.ts",
+          // A process for each file would cost half as much again.
+          pool: "threads",
           ...limits,
         },
       },

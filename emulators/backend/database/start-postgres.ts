@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
@@ -43,8 +43,10 @@ const emptyDatabase = async (): Promise<Blob> => {
     try {
       const release = lockFolder(cache);
       try {
-        writeFileSync(`${file}.new`, zstdCompressSync(await makeDatabase()));
-        renameSync(`${file}.new`, file);
+        // The lock does not keep threads of one process apart, so that two of them may get here.
+        const made = `${file}.${randomUUID()}`;
+        writeFileSync(made, zstdCompressSync(await makeDatabase()));
+        renameSync(made, file);
       } finally {
         release();
       }

@@ -28,8 +28,6 @@ const agentStatus = returns({
   permissionMode: "workspace-write",
 });
 
-export type DesktopOnly = typeof desktopOnly;
-
 /**
  * What a phone returns where only the desktop edition can act, whatever it is asked with: the two share one interface. A
  * member that is missing altogether hides its feature there.
