@@ -56,6 +56,12 @@ test("a file is fetched once however often one presses, and says how that goes",
   await act(() => vi.advanceTimersByTimeAsync(4_000));
   expect(screen.queryByRole("status")).toBeNull();
   expect(screen.getByRole("img", { name: "Downloaded" })).toBeTruthy();
+
+  fireEvent.contextMenu(link());
+  fireEvent.click(screen.getByRole("menuitem", { name: /Download/ }));
+  transfers[1]?.resolve({ location: "remote", saved: false });
+  await settle();
+  expect(screen.getByRole("img", { name: "Downloaded" })).toBeTruthy();
 });
 
 test("a failure stays until it is closed, in the reader's language", async () => {

@@ -49,7 +49,8 @@ export const useGeneratedFile = (nodeId: string, source: string): GeneratedFileS
     setProgress({ phase: "preparing", percent: 0 });
     try {
       const { location, saved } = await api.codex.generatedFile(nodeId, source, action, setProgress);
-      setHere(location === "local");
+      // A save that was called off takes no earlier copy away.
+      setHere((wasHere) => wasHere || location === "local");
       if (action === "transfer" && saved) setOutcome({ kind: location === "local" ? "saved" : "handed-over" });
     } catch (reason) {
       setOutcome({ kind: "failed", reason, action });
