@@ -7,7 +7,7 @@ const checks = {
   "lint and format": "biome check --error-on-warnings .",
   "floors of the house": "node tools/check-floors.ts",
   "no unused files, exports and packages": "knip",
-  "unit tests": "vitest run --project unit --reporter=dot",
+  "unit tests": "vitest run --project unit --reporter=dot --silent=passed-only",
 };
 
 const started = Date.now();
