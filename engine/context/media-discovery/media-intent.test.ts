@@ -84,6 +84,8 @@ const subjects: readonly (readonly [question: string, subject: string | undefine
   ["Show me a picture of the Eiffel Tower", "Eiffel Tower"],
   ["What does a kingfisher look like?", "kingfisher"],
   ["Could you please use some real photos to explain the northern lights", "northern lights"],
+  ["Add a picture of the Eiffel Tower", "Eiffel Tower"],
+  ["Use a real photo please", undefined],
   ["tell me about “Guernica”", "Guernica"],
   ["What is the topic?", undefined],
   ["翠鸟长什么样？", "翠鸟"],
@@ -91,6 +93,7 @@ const subjects: readonly (readonly [question: string, subject: string | undefine
   ["帮我介绍一下《清明上河图卷》吧", "清明上河图卷"],
   ["找图书馆的照片", "找图书馆"],
   ["解释它的工作方式", undefined],
+  ["请再用一张真实图片", undefined],
 ];
 
 test.each(subjects)("%j is about %j", (userMessage, subject) => {

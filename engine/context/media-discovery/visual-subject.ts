@@ -55,7 +55,7 @@ const requests: readonly RegExp[] = [
     real,
     pictureWord,
     "[来去]?",
-    `(?:${explain}|回答|帮助理解|理解)`,
+    `(?:${explain}|回答|帮助理解|理解)?`,
     inShort,
   ),
   pattern(
@@ -71,7 +71,10 @@ const requests: readonly RegExp[] = [
   ),
   pattern("^(?:请你|请|麻烦|可以|帮我)?", "(?:解释|说明|介绍|讲解|展示|告诉我|说说|谈谈)", inShort),
   new RegExp(`${pleaseDo}(?:show|give) (?:me )?${somePicture}(?: of\\b)? ?`, "i"),
-  new RegExp(`${pleaseDo}(?:use|include|add) ${somePicture}(?: to\\b)? (?:explain|show|illustrate)\\b ?`, "i"),
+  new RegExp(
+    `${pleaseDo}(?:use|include|add) ${somePicture}(?: (?:of|to)\\b)?(?: (?:explain|show|illustrate)\\b)? ?`,
+    "i",
+  ),
   new RegExp(`${pleaseDo}(?:explain|describe|illustrate|show|tell me about) `, "i"),
   /^(?:what (?:is|are|does|do)|how (?:does|do)) /i,
 ];
