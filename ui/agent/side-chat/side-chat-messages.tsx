@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { SideChat } from "#engine/remote/commands/command-result.ts";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
@@ -9,19 +9,21 @@ import "#ui/shared/panel/messages.css";
 interface SideChatMessagesProps {
   readonly engine: AgentEngine;
   readonly chat: SideChat;
+  /** Whether the list keeps to its end. The user scrolls away from there, and back. */
+  readonly follows: RefObject<boolean>;
+  readonly hidden: boolean;
 }
 
 /** So near its end, the list follows what is said. */
 const followPixels = 60;
 
-export const SideChatMessages = ({ engine, chat: { messages, busy } }: SideChatMessagesProps) => {
+export const SideChatMessages = ({ engine, chat: { messages, busy }, follows, hidden }: SideChatMessagesProps) => {
   const { t } = useLanguage();
   const list = useRef<HTMLOListElement>(null);
-  const follows = useRef(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with them it grows
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with them it grows, and while it is hidden it cannot scroll
   useLayoutEffect(() => {
     if (follows.current) list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [messages]);
+  }, [messages, hidden]);
   return (
     <ol
       ref={list}

@@ -16,6 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  vi.restoreAllMocks();
   vi.useRealTimers();
 });
 
@@ -87,4 +88,27 @@ test("the back button folds it away with what was written, and closing ends it",
   expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Why?");
   await press("Close");
   expect([screen.queryByRole("dialog"), sideChatClose.mock.calls]).toEqual([null, [["1"]]]);
+});
+
+test("the list shows its end after a message and when it is unfolded, and else stays where the user reads", async () => {
+  vi.spyOn(Element.prototype, "scrollHeight", "get").mockReturnValue(1_000);
+  const scrollTo = vi.spyOn(Element.prototype, "scrollTo").mockReturnValue();
+  const scrolls = () => scrollTo.mock.calls.splice(0).length;
+  const { answer } = openPanel();
+  const said = (text: string) => answer({ ...fresh, messages: [{ role: "user", text }] });
+  await press("Side chat");
+  await answer(fresh);
+  await press("Collapse");
+  scrolls();
+  await press("Expand side chat");
+  expect(scrolls()).toBe(1);
+
+  fireEvent.scroll(screen.getByRole("list"));
+  await pass(3_000);
+  await said("High water?");
+  expect(scrolls()).toBe(0);
+  write("Low water?");
+  await press("Send");
+  await said("Low water?");
+  expect(scrolls()).toBe(1);
 });

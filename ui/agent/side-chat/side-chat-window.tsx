@@ -1,4 +1,4 @@
-import { type SyntheticEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, type SyntheticEvent, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
@@ -39,6 +39,7 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
   const panel = useRef<HTMLElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const tab = useRef<HTMLButtonElement>(null);
+  const follows = useRef(true);
   const floating = useFloatingPanel(panel);
   const isAnswering = busy || chat.busy;
 
@@ -49,6 +50,14 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
   const collapse = (): void => {
     if (panel.current) setDock(dockFor(panel.current.getBoundingClientRect(), window.innerWidth));
     onCollapse(true);
+  };
+  const send = (event: FormEvent): void => {
+    event.preventDefault();
+    if (isAnswering || !draft.trim()) return;
+    onSend(draft, () => {
+      follows.current = true;
+      setDraft("");
+    });
   };
   // The Escape key of whoever works beside it is for something else.
   useDismiss(!collapsed, ({ by, target }) => {
@@ -98,13 +107,8 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
             "Uses the entire canvas snapshot from when opened, including all branches. Your main task keeps running. Closing clears this chat.",
           )}
         </p>
-        <SideChatMessages engine={engine} chat={chat} />
-        <form
-          onSubmit={(event) => {
-            event.preventDefault();
-            if (!isAnswering && draft.trim()) onSend(draft, () => setDraft(""));
-          }}
-        >
+        <SideChatMessages engine={engine} chat={chat} follows={follows} hidden={collapsed} />
+        <form onSubmit={send}>
           {error !== null && <NoticeLine tone="red">{translateError(error)}</NoticeLine>}
           <textarea
             ref={field}
