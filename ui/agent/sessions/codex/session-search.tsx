@@ -4,7 +4,7 @@ import { SearchField } from "#ui/shared/panel/search-field.tsx";
 import type { CodexSessions } from "./use-codex-sessions.ts";
 
 /** The computer does the searching, so it waits for a press. */
-export const SessionSearch = ({ listing, task, show }: CodexSessions) => {
+export const SessionSearch = ({ listing, task, show, refresh }: CodexSessions) => {
   const { t } = useLanguage();
   const [text, setText] = useState(listing.searchTerm);
   const clear = (): void => {
@@ -17,7 +17,10 @@ export const SessionSearch = ({ listing, task, show }: CodexSessions) => {
         className="panel-tools"
         onSubmit={(event) => {
           event.preventDefault();
-          if (task === null) show({ searchTerm: text.trim() });
+          if (task !== null) return;
+          const searchTerm = text.trim();
+          if (searchTerm === listing.searchTerm) refresh();
+          else show({ searchTerm });
         }}
       >
         <SearchField
@@ -38,13 +41,17 @@ export const SessionSearch = ({ listing, task, show }: CodexSessions) => {
         )}
       </form>
       <p className="panel-note">
-        {listing.searchTerm
-          ? `${t("当前搜索：", "Current search: ")}${listing.searchTerm}`
-          : t(
-              "按标题关键词搜索，忽略大小写；不搜索聊天正文。",
-              "Search title keywords (case-insensitive), not conversation text.",
-            )}
+        {t(
+          "按标题关键词搜索，忽略大小写；不搜索聊天正文。",
+          "Search title keywords (case-insensitive), not conversation text.",
+        )}
       </p>
+      {listing.searchTerm && (
+        <p className="panel-note">
+          {t("当前搜索：", "Current search: ")}
+          {listing.searchTerm}
+        </p>
+      )}
     </>
   );
 };
