@@ -52,7 +52,7 @@ export const SessionPreview = (props: SessionPreviewProps) => {
           // biome-ignore lint/suspicious/noArrayIndexKey: they have no ids, and never change places
           <li key={index}>
             <h4>{speakers[role] ?? t("执行记录", "Activity")}</h4>
-            {role in speakers ? (
+            {role in speakers || engine === "claude-code" ? (
               <div className={role === "user" ? "detail-question" : undefined}>
                 <AnswerMarkdown text={shownText(text)} />
               </div>
