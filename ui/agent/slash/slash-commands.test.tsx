@@ -145,13 +145,23 @@ test("a command that ends late touches neither what was written since nor anothe
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Run command" }).disabled).toBe(true);
   type("/export tides.txt");
   await act(async () => ends[0]?.resolve("Exported"));
-  expect([field().value, status()]).toEqual(["/export tides.txt", "Exported"]);
+  expect([field().value, status()]).toEqual(["/export tides.txt", undefined]);
 
   await press("Run command");
   chooseCard("second card");
   type("/exp");
   await act(async () => ends[1]?.reject(new Error("The disk is full")));
   expect([field().value, status()]).toEqual(["/exp", undefined]);
+});
+
+test("a command that was picked and failed stays in the field without the menu", async () => {
+  const fail = () => {
+    throw new Error("Select a card first");
+  };
+  open({ commands: [{ name: "export", openOnSelect: true, run: fail }] });
+  type("/export");
+  await key("Tab");
+  expect([field().value, offered(), status()]).toEqual(["/export", [], "Select a card first"]);
 });
 
 test("who leaves a card in the middle of a command finds there what was written before", async () => {

@@ -110,8 +110,10 @@ export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMen
           throw new Error(unknownCommand(text));
         }
         const result = await choice.run(choice.args);
-        // A command that was sent as a message has taken the draft with it. What was put aside comes back all the same.
-        if (result !== false && [before, ""].includes(draft.read())) draft.write(saved ?? "");
+        // Whoever writes something else by now is not disturbed. A command that was sent as a message has taken the draft
+        // with it; what was put aside comes back all the same.
+        if (result === false || ![before, ""].includes(draft.read())) return "";
+        draft.write(saved ?? "");
         return typeof result === "string" ? result : "";
       },
       (result) => setAnswer({ scope, text: result }),
@@ -127,7 +129,11 @@ export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMen
 
   const pick = (command: SlashCommand): void => {
     if (command.native || !command.openOnSelect) changeAndFocus(pickCommand(command, menu));
-    else void execute(`/${command.name}`);
+    else {
+      // Should it fail, its name may stay in the draft, with nothing more to offer.
+      setMenu({ ...menu, picked: command.name });
+      void execute(`/${command.name}`);
+    }
   };
 
   const onKeyDown = (event: KeyboardEvent): boolean => {
