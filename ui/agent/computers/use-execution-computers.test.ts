@@ -3,7 +3,7 @@ import { act, renderHook } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { sampleCanvas, sampleDevice, sampleTurn } from "#engine/remote/devices/testing/sample-device.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
-import { appStore, setCodexComputer } from "#ui/store/app-store.ts";
+import { appStore, setClaudeComputer, setCodexComputer } from "#ui/store/app-store.ts";
 import { resetAppStore } from "#ui/store/reset-app-store.ts";
 import { stubComputer } from "../testing/stub-computer.ts";
 import { useExecutionComputers } from "./use-execution-computers.ts";
@@ -29,4 +29,23 @@ test("a session that begins by voice shows its first card as soon as the chosen 
   }
   expect([...appStore.getState().nodes.keys()]).toEqual(["card of sea"]);
   unmount();
+});
+
+test("the folder in which Codex would begin is not taken for Claude Code", async () => {
+  vi.useFakeTimers();
+  const { report } = stubComputer();
+  report(sampleDevice({ id: "study" }, { start: { directory: "/tides" }, claudeCode: { available: true } }));
+  setCodexComputer("study");
+  setClaudeComputer("study");
+  const directories = [];
+  for (const engine of ["codex", "claude-code"] as const) {
+    const { result, unmount } = renderHook(() => useExecutionComputers(true, engine));
+    await act(() => vi.advanceTimersByTimeAsync(0));
+    directories.push([result.current.device?.id, result.current.directory]);
+    unmount();
+  }
+  expect(directories).toEqual([
+    ["study", "/tides"],
+    ["study", ""],
+  ]);
 });

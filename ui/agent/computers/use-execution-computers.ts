@@ -90,5 +90,8 @@ const followOpenCanvas = (devices: readonly RemoteDevice[], deviceId: string): v
   if (state === "ready" && device?.id === deviceId && canvas) adoptRemoteQueuedTurns(currentCanvasId, canvas.turns);
 };
 
-const usualDirectory = (device: RemoteDevice | null, engine: AgentEngine): string =>
-  device?.snapshot.recentDirectories?.[engine]?.[0] ?? device?.snapshot.start?.directory ?? "";
+/** What a computer tells of its next start is Codex's. */
+const usualDirectory = (device: RemoteDevice | null, engine: AgentEngine): string => {
+  const { recentDirectories, start } = device?.snapshot ?? {};
+  return recentDirectories?.[engine]?.[0] ?? (engine === "codex" ? start?.directory : undefined) ?? "";
+};
