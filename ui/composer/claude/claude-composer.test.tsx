@@ -193,6 +193,22 @@ test("a command waits for its own turn, and after a stop for the user", async ()
   expect(screen.queryByRole("listitem")).toBeNull();
 });
 
+test("what waits can be called off once its computer has named it, and then no longer goes on", async () => {
+  const { calls } = await openComposer();
+  type("Tidy up");
+  await press("Send");
+  calls.hold("claudeCode.liveInput");
+  type("Then sweep");
+  await press("Queue next turn");
+  expect(button("Cancel").disabled).toBe(true);
+  await after(() => calls.find("claudeCode.liveInput").answer());
+  await press("Stop current turn and start the next queued message");
+  screen.getByRole("button", { name: "Resume sending" });
+  // The computer is not asked again before long.
+  await after(() => fireEvent.click(button("Cancel")), 0);
+  expect(screen.queryByRole("button", { name: "Resume sending" })).toBeNull();
+});
+
 test("neither a computer without news nor typing renders the notes", async () => {
   await openComposer();
   type("T");

@@ -14,6 +14,7 @@ export const claudeLiveInput: LiveInputEngine = {
   },
   append: (nodeId, inputId) => api.claudeCode.appendInput(nodeId, inputId),
   remove: (nodeId, inputId) => api.claudeCode.removeInput(nodeId, inputId),
+  computerGivesIds: true,
   contentOf: (text) => contentOf(text, nextMessage()),
   joinRefusal: (content) =>
     parseSlashCommand(content) &&

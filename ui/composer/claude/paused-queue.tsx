@@ -13,7 +13,10 @@ export const PausedQueue = () => {
   const { t } = useLanguage();
   const nodeId = useAppStore((state) => state.selectedNodeId);
   const isStreaming = useAppStore(isSelectedStreaming);
-  const next = useAgentTarget(({ target }) => target?.waiting.find(({ mode }) => mode !== "steer"));
+  const removedIds = useLiveInputStore((state) => state.removedIds);
+  const next = useAgentTarget(({ target }) =>
+    target?.waiting.find(({ id, mode }) => mode !== "steer" && !removedIds.has(id)),
+  );
   const canResume = useAgentTarget(
     ({ target }) => target?.state === "ready" && target.device?.snapshot.claudeCode?.resumeQueue === true,
   );

@@ -112,6 +112,7 @@ const createCodexCalls = (computer: HeldComputer) => ({
 const createClaudeCalls = (computer: HeldComputer) => ({
   liveInput: (...[nodeId, text, mode, images]: Parameters<ClaudeCodeApi["liveInput"]>) =>
     computer.liveInput(nodeId, { text, mode, clientInputId: text, images }),
+  removeInput: (nodeId: string, inputId: string) => computer.removeInput(nodeId, inputId),
   resumeQueue: (nodeId: string) => computer.resumeQueue(nodeId),
 });
 

@@ -41,14 +41,15 @@ export const LiveInputQueue = ({ engine, describe, canJoin = () => true }: LiveI
     })),
   );
   const isListed = ({ id }: PendingInput): boolean => target.waiting.some((other) => other.id === id);
+  const hasKnownId = (item: PendingInput): boolean => !engine.computerGivesIds || isListed(item);
   const canBeAppended = isAllowed && !isStopping && target.device?.snapshot.appendQueuedInput === true;
   return (
     <QueueList
       items={items}
       describe={(item) => describe(item, { isOnItsWay: !isListed(item), isStreaming })}
       busy={busy}
-      canAppend={(item) => canBeAppended && item.status === "queued" && canJoin(item)}
-      canCancel={({ status }) => !isStreaming || status !== "sending"}
+      canAppend={(item) => canBeAppended && item.status === "queued" && hasKnownId(item) && canJoin(item)}
+      canCancel={(item) => hasKnownId(item) && (!isStreaming || item.status !== "sending")}
       onAppend={(id) => void appendQueuedInput(engine, nodeId, id)}
       onCancel={(id) => void removeQueuedInput(engine, nodeId, id)}
     />

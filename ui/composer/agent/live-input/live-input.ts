@@ -23,6 +23,8 @@ export interface LiveInputEngine {
   /** Lets a waiting message join the turn. Resolves with "queued" when it has to wait all the same. */
   readonly append: (nodeId: string, inputId: string) => Promise<unknown>;
   readonly remove: (nodeId: string, inputId: string) => Promise<void>;
+  /** The computer gives each message its id. Until it has told that, the message cannot be changed. */
+  readonly computerGivesIds?: boolean;
   /** What goes out for a text that was written, if not the text itself. */
   readonly contentOf?: (text: string) => string;
   /** Why a message with this content cannot join the turn. It can still wait for the end. */
