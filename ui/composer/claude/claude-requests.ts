@@ -1,4 +1,5 @@
 import type { ClaudeBrowseRequest } from "#engine/remote/commands/claude-commands.ts";
+import type { RemoteCommandResult } from "#engine/remote/commands/command-result.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { pollRemoteCommand, type RequestOptions } from "#ui/agent/requests/poll-remote-command.ts";
@@ -39,7 +40,11 @@ const informationLimits = {
 /** Asks it for something that belongs to no conversation of this app, such as its own sessions. */
 export const requestClaudeBrowse = async (request: ClaudeBrowseRequest, signal?: AbortSignal): Promise<unknown> => {
   const { device, ...place } = placeInUse();
-  return await browse(withTools(device), { ...request, ...place }, { signal });
+  const readAnswer = ({ claudeBrowse }: RemoteCommandResult): unknown => {
+    if (claudeBrowse) return claudeBrowse;
+    throw new Error("Claude browser returned no result");
+  };
+  return await browse(withTools(device), { ...request, ...place }, { readAnswer, signal });
 };
 
 /** What a message can refer to, as the computer finds it that will read it. */
@@ -74,12 +79,12 @@ const openCanvasId = (): string | undefined => appStore.getState().currentCanvas
 const browse = (
   device: RemoteDevice,
   claudeBrowse: ClaudeBrowseRequest,
-  options: Omit<RequestOptions<unknown>, "readAnswer">,
+  options: Partial<RequestOptions<unknown>>,
 ): Promise<unknown> => {
   const canvasId = openCanvasId();
   return pollRemoteCommand(
     device,
     { action: "browse", engine: "claude-code", claudeBrowse, ...(canvasId !== undefined && { canvasId }) },
-    { ...options, readAnswer: (result) => result.claudeBrowse ?? undefined },
+    { readAnswer: (result) => result.claudeBrowse ?? undefined, ...options },
   );
 };

@@ -3,7 +3,7 @@ import type { SessionHistoryRequest } from "#engine/remote/commands/envelope.ts"
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { type Read, readFlag, readListOf, readNumber, readOr, readRecord, readText } from "#engine/shared/read-data.ts";
-import { pollRemoteCommand, usualTexts } from "../../requests/poll-remote-command.ts";
+import { pollRemoteCommand } from "../../requests/poll-remote-command.ts";
 
 export type SessionSource = SessionHistoryRequest["source"];
 
@@ -65,28 +65,34 @@ export interface SessionHistoryApi {
 export const createRemoteSessionHistoryApi = (device: RemoteDevice): SessionHistoryApi => {
   const ask = async <Answer>(
     sessionHistory: SessionHistoryRequest,
-    { read, failed, signal }: { read: Read<Answer>; failed: string; signal?: AbortSignal },
+    { read, missing, signal }: { read: Read<Answer>; missing: string; signal?: AbortSignal },
   ): Promise<Answer> => {
     if (!device.snapshot.sessionHistory) {
       throw new Error("请更新执行电脑的 App / Update the execution computer app");
     }
-    const readAnswer = (result: RemoteCommandResult) => read(plainObjectFrom(result.sessionHistory) ?? {});
+    const readAnswer = (result: RemoteCommandResult): Answer => {
+      const history = plainObjectFrom(result.sessionHistory);
+      if (!history) throw new Error("Session browser returned no result");
+      const answer = read(history);
+      if (answer === undefined) throw new Error(missing);
+      return answer;
+    };
     return await pollRemoteCommand(
       device,
       { action: "browse", engine: "codex", sessionHistory },
-      { readAnswer, texts: { ...usualTexts, failed }, signal },
+      { readAnswer, signal },
     );
   };
   return {
     listSessions: (listing, signal) =>
-      ask({ ...listing, kind: "list" }, { read: field("page", readPage), failed: "Session list unavailable", signal }),
+      ask({ ...listing, kind: "list" }, { read: field("page", readPage), missing: "Session list unavailable", signal }),
     readSession: (session, signal) =>
       ask(
         { ...session, kind: "read" },
-        { read: field("detail", readDetail), failed: "Session history unavailable", signal },
+        { read: field("detail", readDetail), missing: "Session history unavailable", signal },
       ),
     importSession: (session) =>
-      ask({ ...session, kind: "import" }, { read: field("imported", readImported), failed: "Session import failed" }),
+      ask({ ...session, kind: "import" }, { read: field("imported", readImported), missing: "Session import failed" }),
   };
 };
 
