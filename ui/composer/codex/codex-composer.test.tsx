@@ -6,7 +6,7 @@ import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { addPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { init } from "#ui/store/canvases/canvas-list.ts";
+import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { applyDeliveryProgress } from "#ui/store/sending/delivery-cards.ts";
 import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
@@ -102,6 +102,21 @@ test("what cannot be said to a running turn stands before what was written since
   expect(said).toHaveBeenCalledTimes(1);
   await press("Cancel");
   expect(screen.queryByRole("listitem")).toBeNull();
+});
+
+test("a new session waits until the computer has told its models", async () => {
+  const { computer } = await openComposer();
+  computer.abilities = { ...able, models: [], recentDirectories: { codex: ["/tides"] } };
+  await after(createCanvas);
+  await press("Agent");
+  fireEvent.click(screen.getByRole("combobox", { name: "Execution computer" }));
+  await after(() => fireEvent.click(screen.getByRole("option", { name: "Computer" })));
+  type("Tidy up");
+  const send = screen.getByRole<HTMLButtonElement>("button", { name: "Send" });
+  expect(send.disabled).toBe(true);
+  computer.abilities = { ...computer.abilities, models: able.models };
+  await after(() => undefined, 6_000);
+  expect(send.disabled).toBe(false);
 });
 
 test("neither heartbeats nor a growing answer nor typing render what they do not change", async () => {

@@ -17,7 +17,7 @@ import { carryChoicesTo, codexOptions, keepChoices } from "./codex-choices.ts";
 export const codexMode: ComposerMode = {
   name: "codex",
   canSend: (draft) => {
-    if (!takesMessages() || lengthRefusal(draft.text.trim())) return false;
+    if (!takesCodexMessages() || lengthRefusal(draft.text.trim())) return false;
     if (codexOptions()?.toggles.goal && !goalOf(draft.text)) return false;
     return canCodexRead(draft.attachments, codexReader());
   },
@@ -27,9 +27,13 @@ export const codexMode: ComposerMode = {
   },
 };
 
+/** Whether Codex could take a message from here now, whatever is in it. A new session begins with a model that is known. */
+export const takesCodexMessages = (): boolean =>
+  takesMessages() && (!agentTargetStore.getState().target?.newSession || codexOptions()?.model !== undefined);
+
 /** Has Codex do something of its own in a card. It takes the place of the draft, which is the command that was typed. */
 export const submitTurnCommand = (command: TurnCommand): Promise<SendResult | null> =>
-  submit({ name: "codex", canSend: takesMessages }, () =>
+  submit({ name: "codex", canSend: takesCodexMessages }, () =>
     composeMessage({ text: commandText(command), attachments: [] }, command),
   );
 

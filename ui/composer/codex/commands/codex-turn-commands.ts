@@ -4,10 +4,9 @@ import { appStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { assertIdle, confirmHere, hasCompany } from "../../agent/commands/command-guards.ts";
 import { agentTargetStore } from "../../agent/target/agent-target.ts";
-import { takesMessages } from "../../agent/target/takes-messages.ts";
 import { selectedCard } from "../../draft/canvas-facts.ts";
 import { codexOptions } from "../codex-choices.ts";
-import { submitTurnCommand } from "../codex-mode.ts";
+import { submitTurnCommand, takesCodexMessages } from "../codex-mode.ts";
 import { assertConnected } from "./codex-command-panel.ts";
 
 /** Hears of what was sent. */
@@ -60,7 +59,7 @@ export const startCodexReview = (target: ReviewTarget, onSent: OnSent): Promise<
 const start = async (command: TurnCommand, onSent: OnSent): Promise<void> => {
   // Since the guard was asked, a question or a dialog may have stood for long.
   assertCodexCommandReady();
-  if (!takesMessages()) {
+  if (!takesCodexMessages()) {
     throw new Error(
       pickText(
         "请先选择可用模型、工作目录和会话。",
