@@ -4,6 +4,7 @@ import { parseSlashCommand } from "#ui/agent/slash/slash-parse.ts";
 import type { MessageToSend, SendResult } from "#ui/store/sending/send-types.ts";
 import { goalOf } from "../agent/goal.ts";
 import { lengthRefusal } from "../agent/length-refusal.ts";
+import { liveInputStore } from "../agent/live-input/live-input-store.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
 import { takesMessages } from "../agent/target/takes-messages.ts";
 import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
@@ -38,6 +39,7 @@ const submit = async (...message: Parameters<typeof submitDraft>): Promise<SendR
   const sentWith = nextMessage();
   const sent = await submitDraft(...message);
   if (sent) keepChoices(sent.canvasId, sentWith);
+  if (sent) liveInputStore.setState({ notice: null });
   return sent;
 };
 

@@ -104,6 +104,21 @@ test("what cannot be said to a running turn stands before what was written since
   expect(screen.queryByRole("listitem")).toBeNull();
 });
 
+test("what kept words from a running turn is forgotten once they have left as a message", async () => {
+  const { computer } = await openComposer();
+  type("Tidy up");
+  await press("Send");
+  const { id = "" } = selected() ?? {};
+  act(() => addPendingAttachments([{ ...archive, source: "memory", sha256: "", mediaType: "application/zip" }]));
+  await press("Append to current turn");
+  screen.getByText("Live input supports text, paths and images.");
+  await after(() => computer.change(id, { status: "done" }));
+  await press("Send");
+  expect(selected()?.parentId).toBe(id);
+  await after(() => selectNode(id));
+  expect(screen.queryByText("Live input supports text, paths and images.")).toBeNull();
+});
+
 test("a new session waits until the computer has told its models", async () => {
   const { computer } = await openComposer();
   computer.abilities = { ...able, models: [], recentDirectories: { codex: ["/tides"] } };

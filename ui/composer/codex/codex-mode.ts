@@ -4,6 +4,7 @@ import { appStore } from "#ui/store/app-store.ts";
 import type { MessageToSend, SendResult } from "#ui/store/sending/send-types.ts";
 import { goalOf } from "../agent/goal.ts";
 import { lengthRefusal } from "../agent/length-refusal.ts";
+import { liveInputStore } from "../agent/live-input/live-input-store.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
 import { takesMessages } from "../agent/target/takes-messages.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
@@ -41,6 +42,7 @@ const submit = async (...message: Parameters<typeof submitDraft>): Promise<SendR
   const options = codexOptions();
   const sent = await submitDraft(...message);
   if (sent && options) keepChoices(sent.canvasId, options);
+  if (sent) liveInputStore.setState({ notice: null });
   return sent;
 };
 
