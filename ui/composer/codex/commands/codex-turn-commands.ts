@@ -30,7 +30,7 @@ export const assertCodexCommandReady = (): void => {
 
 export const runCodexInit = async (typed: string, onSent: OnSent): Promise<unknown> => {
   assertCodexCommandReady();
-  if (typed) throw new Error(pickText("/init 不接受参数", "/init does not accept arguments"));
+  if (typed) throw new Error("/init does not accept arguments");
   const question = pickText(
     "让 Codex 检查当前项目并创建或完善 AGENTS.md？",
     "Ask Codex to inspect this project and create or improve AGENTS.md?",
