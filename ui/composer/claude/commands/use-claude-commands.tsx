@@ -9,7 +9,8 @@ import { useStatusDialog } from "#ui/agent/dialogs/status-dialog.tsx";
 import type { SlashCommand } from "#ui/agent/slash/slash-command.ts";
 import { type SlashCommandMenu, useSlashCommands } from "#ui/agent/slash/use-slash-commands.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
-import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { appStore, setBanner, useAppStore } from "#ui/store/app-store.ts";
+import { cleanErrorMessage } from "#ui/store/error-text.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { useCommandDraft } from "../../agent/commands/use-command-draft.ts";
 import { agentTargetStore, useAgentTarget } from "../../agent/target/agent-target.ts";
@@ -35,6 +36,7 @@ interface ClaudeCommandsOptions {
 }
 
 interface ClaudeCommandMenu extends SlashCommandMenu {
+  /** Without a command in the field. Why no panel opens, the banner says. */
   readonly openPanel: (name: string, typed: string) => void;
 }
 
@@ -95,7 +97,13 @@ export const useClaudeCommands = (options: ClaudeCommandsOptions): ClaudeCommand
   });
   return {
     ...menu,
-    openPanel: panels.open,
+    openPanel: (name, typed) => {
+      try {
+        panels.open(name, typed);
+      } catch (error) {
+        setBanner(cleanErrorMessage(error));
+      }
+    },
     panel: (
       <>
         {synced.error !== null && draft.text && (
