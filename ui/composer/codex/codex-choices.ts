@@ -50,10 +50,15 @@ const settingsKey = ({ currentCanvasId, codexComputer }: AppState): string =>
 
 /** For the next message, and for sessions that begin here from now on. */
 export const pickSettings = (settings: RemoteSettings): void => {
-  const { effort, permissionMode } = settings;
-  saveAgentDefaults("codex", { effort, permissionMode });
+  const { permissionMode } = settings;
+  saveDefaults(settings);
+  if (permissionMode !== codexOptions()?.settings.permissionMode) saveAgentDefaults("codex", { permissionMode });
   codexStore.setState({ settings: { key: settingsKey(appStore.getState()), settings } });
 };
+
+/** A computer may have told of full access for its session. New ones have it only where the user has agreed to that here. */
+const saveDefaults = ({ effort, permissionMode }: RemoteSettings): void =>
+  saveAgentDefaults("codex", permissionMode === "danger-full-access" ? { effort } : { effort, permissionMode });
 
 const togglesOf = ({ currentCanvasId }: AppState, { toggles }: CodexState): CodexToggles =>
   toggles.get(currentCanvasId ?? noCanvas) ?? { fast: codexDefaults().fast, goal: false };
@@ -78,8 +83,8 @@ export const carryChoicesTo = (canvasId: string, settings: RemoteSettings): void
 
 /** What was sent becomes usual. A goal is for one message; if it was set again in the meantime, that is for the next. */
 export const keepChoices = (canvasId: string, { settings, toggles: sentWith }: CodexOptions): void => {
-  const { effort, permissionMode } = settings;
-  saveAgentDefaults("codex", { effort, permissionMode, fast: sentWith.fast });
+  saveDefaults(settings);
+  saveAgentDefaults("codex", { fast: sentWith.fast });
   codexStore.setState(({ toggles }) => {
     const isDone = sentWith.goal && toggles.get(canvasId) === sentWith;
     return isDone ? { toggles: withEntry(toggles, canvasId, { ...sentWith, goal: false }) } : {};

@@ -5,7 +5,7 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { addPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
-import { appStore } from "#ui/store/app-store.ts";
+import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { applyDeliveryProgress } from "#ui/store/sending/delivery-cards.ts";
@@ -58,6 +58,15 @@ const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
 const type = (value: string) => fireEvent.change(field(), { target: { value } });
 /** The last button of this name is that beside the field. */
 const press = (name: string) => after(() => fireEvent.click(screen.getAllByRole("button", { name }).at(-1) as Element));
+const choose = async (select: string, option: string): Promise<void> => {
+  fireEvent.click(screen.getByRole("combobox", { name: select }));
+  await after(() => fireEvent.click(screen.getByRole("option", { name: option })));
+};
+const beginSession = async (): Promise<void> => {
+  await after(createCanvas);
+  await press("Agent");
+  await choose("Execution computer", "Computer");
+};
 const selected = () => appStore.getState().nodes.get(appStore.getState().selectedNodeId ?? "");
 const archive = { id: "archive", name: "tides.zip", kind: "file", size: 1, data: new Uint8Array(1) } as const;
 
@@ -122,16 +131,30 @@ test("what kept words from a running turn is forgotten once they have left as a 
 test("a new session waits until the computer has told its models", async () => {
   const { computer } = await openComposer();
   computer.abilities = { ...able, models: [], recentDirectories: { codex: ["/tides"] } };
-  await after(createCanvas);
-  await press("Agent");
-  fireEvent.click(screen.getByRole("combobox", { name: "Execution computer" }));
-  await after(() => fireEvent.click(screen.getByRole("option", { name: "Computer" })));
+  await beginSession();
   type("Tidy up");
   const send = screen.getByRole<HTMLButtonElement>("button", { name: "Send" });
   expect(send.disabled).toBe(true);
   computer.abilities = { ...computer.abilities, models: able.models };
   await after(() => undefined, 6_000);
   expect(send.disabled).toBe(false);
+});
+
+test("a session keeps the full access that its computer gave it, but new ones ask until that was confirmed here", async () => {
+  const { computer } = await openComposer();
+  computer.sessions.set("sea", { settings: { permissionMode: "danger-full-access" } });
+  await after(() => undefined, 6_000);
+  const permissions = () => screen.getByRole("combobox", { name: "Codex permissions" }).textContent;
+  expect(permissions()).toBe("Full access");
+  await choose("Codex reasoning effort", "Low");
+  type("Tidy up");
+  await press("Send");
+  await beginSession();
+  expect(permissions()).toBe("Workspace · Ask");
+  await choose("Codex permissions", "Full access");
+  await after(() => closeDialog(true));
+  await beginSession();
+  expect(permissions()).toBe("Full access");
 });
 
 test("neither heartbeats nor a growing answer nor typing render what they do not change", async () => {
