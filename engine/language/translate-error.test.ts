@@ -31,6 +31,7 @@ test.each([
     "Could not send: 请重试 (a)",
     "Could not send: Try again (Remote Agent: Invalid image)",
   ],
+  ["请先登录 Mossferry 账号 / Sign in to Mossferry", "请先登录 Mossferry 账号", "Sign in to Mossferry"],
   ["Account changed", "账号已切换", "Account changed"],
   ["OAuth refresh failed with HTTP 503", "登录会话刷新失败（HTTP 503）", "OAuth refresh failed with HTTP 503"],
   [

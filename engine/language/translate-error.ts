@@ -44,7 +44,8 @@ const failureTables: readonly FailureTable[] = [
 export const translateError = (error: unknown): string => translateErrorText(messageOf(error), getLanguage());
 
 export const translateErrorText = (text: string, language: Language): string => {
-  const ownMessage = translateOwnFailures(text, language);
+  // First, as a half of such a pair may also be a failure of its own.
+  const ownMessage = translateOwnFailures(pickFromPair(text, language), language);
   const agentMessage = translateAgentMessage(ownMessage, language);
   const syncMessage = translateSyncMessage(describeServiceError(agentMessage, language), language);
   return pickFromPair(syncMessage, language);
