@@ -12,6 +12,7 @@ import { createMemoryApi, type MemoryApi } from "./data/memory-api.ts";
 import { createNodeApi, type NodeApi } from "./data/node-api.ts";
 import { createProviderApi, type ProviderApi } from "./data/provider-api.ts";
 import { createSettingsApi, type SettingsApi } from "./data/settings-api.ts";
+import { createDictationApi, type DictationApi } from "./dictation-api.ts";
 import { createEventsApi, type EventsApi } from "./events-api.ts";
 import { createNotificationsApi, type NotificationsApi } from "./notifications-api.ts";
 import { createUpdateApi, type UpdateApi } from "./update-api.ts";
@@ -34,6 +35,8 @@ export interface WorkspaceApi {
   /** Where models come from. */
   readonly provider: ProviderApi;
   readonly settings: SettingsApi;
+  /** Speech to text. */
+  readonly dictation: DictationApi;
   readonly sync: SyncApi;
   /** The accounts signed in on this device. */
   readonly auth: AuthApi;
@@ -54,6 +57,7 @@ export const createWorkspaceApi = (services: WorkspaceServices & RemoteAgentServ
   codebase: createCodebaseApi(services),
   provider: createProviderApi(services),
   settings: createSettingsApi(services),
+  dictation: createDictationApi(services),
   sync: createSyncApi(services),
   auth: createAuthApi(services),
   notifications: createNotificationsApi(services),
