@@ -152,6 +152,10 @@ test("a session keeps the full access that its computer gave it, but new ones as
   await beginSession();
   expect(permissions()).toBe("Workspace · Ask");
   await choose("Codex permissions", "Full access");
+  await after(() => openCanvas("sky"));
+  await after(() => closeDialog(true));
+  expect(permissions()).toBe("Workspace · Ask");
+  await choose("Codex permissions", "Full access");
   await after(() => closeDialog(true));
   await beginSession();
   expect(permissions()).toBe("Full access");

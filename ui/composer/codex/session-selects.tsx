@@ -3,7 +3,7 @@ import { permissionModes, type RemoteSettings } from "#engine/remote/commands/en
 import type { CodexModel } from "#engine/remote/devices/device-records.ts";
 import { PlainSelect, ReasoningEffortSelect } from "#ui/shared/controls/icon-select.tsx";
 import { formatModelName } from "#ui/shared/models/model-names.ts";
-import { openConfirm } from "#ui/store/app-store.ts";
+import { confirmHere } from "../agent/commands/command-guards.ts";
 import { PermissionModeSelect } from "../agent/permission-mode-select.tsx";
 import "./session-selects.css";
 
@@ -54,7 +54,7 @@ const PermissionSelect = ({ value, disabled, onChange }: SessionSelectsProps) =>
 };
 
 const confirmFullAccess = (t: (chinese: string, english: string) => string): Promise<boolean> =>
-  openConfirm(
+  confirmHere(
     t(
       "启用 Codex 完全访问？Codex 将在没有沙箱限制和审批提示的情况下运行，可读取或修改执行电脑上可访问的文件、执行命令和访问网络。删除方框、解除账号绑定或退出登录都不会撤销文件修改。",
       "Enable Codex full access? Codex will run without sandbox restrictions or approval prompts. It can read or modify accessible files on the execution computer, run commands and access the network. Card deletion, account unlinking and logout do not undo file changes.",
