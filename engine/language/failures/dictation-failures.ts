@@ -28,6 +28,7 @@ export const dictationFailures = {
 
   recordingInvalid: ["Invalid or oversized audio recording.", "录音无效或过大。"],
   recordingSizeInvalid: ["Empty or oversized audio recording.", "录音为空或过大。"],
+  recordingTooLong: ["Record at most two minutes at a time.", "每次最多录音两分钟。"],
   wavInvalid: ["Invalid or oversized WAV recording.", "WAV 录音无效或过大。"],
 
   allowanceSpent: [
@@ -63,5 +64,6 @@ export const dictationFailures = {
     "This recording is too long to be written down in one piece. Record it in parts.",
   ],
   responseInvalid: ["Invalid speech recognition response.", "语音识别服务的响应无效。"],
+  liveMessageInvalid: ["Invalid live transcription", "实时转写的响应无效"],
   credentialInvalid: ["Invalid speech session credential.", "语音会话凭据无效。"],
 } as const satisfies FailureTable;
