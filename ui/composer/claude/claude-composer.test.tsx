@@ -5,6 +5,7 @@ import type { AgentSendRequest } from "#engine/host/api/data/node-api.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
 import type { ClaudeCodeState } from "#engine/remote/devices/device-records.ts";
 import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
+import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
@@ -119,8 +120,15 @@ test("a message that its computer would refuse stays in the field", async () => 
 
   const files = Array.from({ length: 11 }, (_, index) => new File([], `${index}.txt`));
   const read = vi.spyOn(File.prototype, "arrayBuffer");
-  await after(() => fireEvent.drop(field(), { dataTransfer: { files } }));
-  expect([appStore.getState().banner, read.mock.calls]).toEqual(["Up to 10 attachments, 50 MB total", []]);
+  const drops = [
+    () => fireEvent.drop(field(), { dataTransfer: { files } }),
+    () => sendWindowEvent("mossferry:drop-files", files),
+  ];
+  for (const drop of drops) {
+    appStore.setState({ banner: null });
+    await after(drop);
+    expect([appStore.getState().banner, read.mock.calls]).toEqual(["Up to 10 attachments, 50 MB total", []]);
+  }
 });
 
 test("a session from the computer's history goes on in its own folder", async () => {

@@ -2,6 +2,8 @@ import { useEffect } from "react";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
+import { useDroppedFiles } from "../draft/dropped-files.ts";
+import { addFiles } from "./claude-attachments.ts";
 import { adoptSettings, changeNextMessage, useNextMessage } from "./claude-choices.ts";
 
 /** What goes on as long as the canvas is Claude Code's, whether or not its composer is in sight. */
@@ -9,6 +11,7 @@ export const ClaudeFollower = () => {
   const { session } = useNextMessage();
   useReportedSettings();
   useSessionFromHistory();
+  useDroppedFiles(addFiles);
   return <FollowAgentTarget engine="claude-code" directory={session?.directory} />;
 };
 

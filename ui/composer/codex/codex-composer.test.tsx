@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { prepareDroppedFiles } from "#engine/context/attachments/attachment-intake.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { addPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
@@ -159,6 +161,14 @@ test("a session keeps the full access that its computer gave it, but new ones as
   await after(() => closeDialog(true));
   await beginSession();
   expect(permissions()).toBe("Full access");
+});
+
+test("Codex gets what is dropped on the window, which a chat would refuse", async () => {
+  await openComposer();
+  vi.stubGlobal("api", { ...api, attachment: { prepareFiles: prepareDroppedFiles } });
+  await after(() => sendWindowEvent("mossferry:drop-files", [new File(["oars"], "tides.zip")]));
+  screen.getByRole("button", { name: "Open attachment tides.zip" });
+  expect(appStore.getState().banner).toBeNull();
 });
 
 test("neither heartbeats nor a growing answer nor typing render what they do not change", async () => {

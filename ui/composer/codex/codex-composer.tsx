@@ -11,6 +11,7 @@ import { stopOnEscape } from "../agent/stop-on-escape.ts";
 import { isOutOfReach, useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
 import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
+import { addDroppedFiles, useDroppedFiles } from "../draft/dropped-files.ts";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
 import { useReferencePicker } from "../references/use-reference-picker.tsx";
 import { changeToggles, forgetChoicesWithoutCanvas, pickSettings, useCodexOptions } from "./codex-choices.ts";
@@ -29,8 +30,11 @@ export const CodexFollower = () => {
   useEffect(() => {
     if (!hasCanvas) forgetChoicesWithoutCanvas();
   }, [hasCanvas]);
+  useDroppedFiles(addFiles);
   return <FollowAgentTarget engine="codex" />;
 };
+
+const addFiles = (files: readonly File[]): Promise<void> => addDroppedFiles(codexMode.attachmentRules, files);
 
 export const CodexComposer = (place: ComposerPlace) => {
   const { t } = useLanguage();

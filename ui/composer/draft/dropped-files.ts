@@ -1,9 +1,11 @@
+import { useEffect } from "react";
 import { maxAttachments } from "#engine/context/attachments/attachment-limits.ts";
 import type { OfferedFile } from "#engine/host/api/data/attachment-api.ts";
 import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
+import { onWindowEvent } from "#engine/shared/window-events.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { addToDraft } from "./add-attachments.ts";
@@ -21,7 +23,7 @@ export const addDroppedFiles = (rules: AttachmentRules, files: readonly File[]):
   return addToDraft(key, rules, async () => {
     try {
       const { read, refusals } = await readDroppedFiles(files);
-      const intake = await api.attachment.prepareFiles(read);
+      const intake = await api.attachment.prepareFiles(read, rules.forAgent);
       return key === shownKey() ? { files: intake.files, errors: [...refusals, ...intake.errors] } : null;
     } catch (error) {
       if (key !== shownKey()) return null;
@@ -29,6 +31,17 @@ export const addDroppedFiles = (rules: AttachmentRules, files: readonly File[]):
     }
   });
 };
+
+/** Takes over what is dropped on the window, which would otherwise follow the rules of a chat. */
+export const useDroppedFiles = (take: (files: readonly File[]) => Promise<void>): void =>
+  useEffect(
+    () =>
+      onWindowEvent("mossferry:drop-files", (files, event) => {
+        event.preventDefault();
+        void take(files);
+      }),
+    [take],
+  );
 
 const shownKey = (): string => currentDraftKey(appStore.getState());
 
