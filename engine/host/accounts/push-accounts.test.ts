@@ -52,6 +52,20 @@ test("every account is registered with its own wishes, also one that was never o
   await eventually(["Anna zh loud"]);
 });
 
+test("a turn that ends right after a restart is told by the backend alone", async () => {
+  await eventually(["Anna zh loud", "Ben zh loud"]);
+  world.network.faults.add({ match: { path: "/push_devices", method: "POST" }, delayMs: 3_000 });
+  await phone.start();
+  phone.setActive(false);
+  const told = vi.fn();
+  api.notifications.onNotice(told);
+  const { id: canvasId } = await api.canvas.create("Ben's");
+  await api.node.send({ canvasId, parentId: null, content: "Hi", providerId: openAiProviderId, model: "gpt-6-luna" });
+  await vi.waitFor(() => expect(told).toHaveBeenCalled(), { timeout: 2_500 });
+  await new Promise((done) => setTimeout(done, 0));
+  expect(phone.notifications.size).toBe(0);
+});
+
 test("nothing is sent any more for whoever signs out or is forgotten", async () => {
   setLanguage("en");
   await eventually(["Anna en loud", "Ben en loud"]);

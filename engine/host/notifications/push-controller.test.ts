@@ -49,6 +49,7 @@ const openPush = () => {
         return phone.refused.has(token) ? "invalid" : "registered";
       },
       remove: async (token) => void phone.registered.delete(token),
+      isKnown: () => phone.registered.size > 0,
     },
     userId: async () => "mei",
     settings: async () => defaultSettings,

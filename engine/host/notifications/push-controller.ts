@@ -46,6 +46,8 @@ export class PushController {
   #inForeground = true;
   #language: Language = "zh-CN";
 
+  /** A restart does not end what the backend sends: until it has answered anew, its last answer holds. */
+  #hasRecalled = false;
   #token: string | null = null;
   #isTokenRequested = false;
   #tokenWaiter: TokenWaiter | null = null;
@@ -179,6 +181,8 @@ export class PushController {
       return false;
     }
     if (!(await this.#isPermitted(driver)) || !this.#isWorking()) return false;
+    if (!this.#hasRecalled && registrations.isKnown(userId)) this.#options.onDelivery(true);
+    this.#hasRecalled = true;
     await this.#requestToken(driver);
     const isCurrent = async (): Promise<boolean> => (await readUserId()) === userId && this.#isWorking();
     if (!this.#token || !(await isCurrent())) return null;

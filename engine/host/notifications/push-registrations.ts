@@ -7,6 +7,7 @@ import type { Platform } from "#engine/platform/platform.ts";
 import { requireValue } from "#engine/shared/async.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
+import { pageStorage } from "#engine/shared/page-storage.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { SettingKey, Settings } from "#engine/store/records/settings.ts";
 
@@ -15,6 +16,8 @@ export interface PushRegistrations {
   /** "invalid" when the push service has refused the token before. */
   register(device: PushDevice): Promise<"registered" | "invalid">;
   remove(token: string): Promise<void>;
+  /** Whether the account's notices came to this phone when it was last told, perhaps before the app was restarted. */
+  isKnown(userId: string): boolean;
 }
 
 export interface PushDevice {
@@ -50,6 +53,8 @@ export const createPushRegistrations = ({ client, platform, userId }: Registrati
       const status = await checkPushRegistration((columns) =>
         client.from("push_devices").upsert(row, { onConflict: "token,user_id" }).select(columns),
       );
+      if (status === "registered") pageStorage.setItem(knownKey(device.userId), "true");
+      else pageStorage.removeItem(knownKey(device.userId));
       report({ status, ...(environment && { environment: environment.apns_environment }) });
       return status;
     } catch (error) {
@@ -60,8 +65,12 @@ export const createPushRegistrations = ({ client, platform, userId }: Registrati
   remove: async (token) => {
     const owner = requireValue(await userId(), failureText(pushFailures.ownerMissing));
     requireSuccess(await client.from("push_devices").delete().eq("token", token).eq("user_id", owner));
+    pageStorage.removeItem(knownKey(owner));
   },
+  isKnown: (account) => pageStorage.getItem(knownKey(account)) !== null,
 });
+
+const knownKey = (userId: string): string => `mossferry.pushRegistered.${userId}`;
 
 const readEnvironment = async ({ push }: Pick<Platform, "push">) => {
   if (!push?.environment) return null;

@@ -208,7 +208,7 @@ const wrapMethods = <Methods extends object>(
   ) as Methods;
 
 /** What the engine knows of its page. Nobody looks at it, so that answers come as fast as they are written. */
-const installPage = (send: typeof fetch, localStorage: Pick<Storage, "getItem" | "setItem">): void => {
+const installPage = (send: typeof fetch, localStorage: PageStorage): void => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const root = { dataset: {}, style: {}, lang: "" };
   vi.stubGlobal("window", new EventTarget());
@@ -222,7 +222,13 @@ const installPage = (send: typeof fetch, localStorage: Pick<Storage, "getItem" |
   vi.stubGlobal("fetch", send);
 };
 
-const memoryStorage = (): Pick<Storage, "getItem" | "setItem"> => {
+type PageStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
+
+const memoryStorage = (): PageStorage => {
   const texts = new Map<string, string>();
-  return { getItem: (key) => texts.get(key) ?? null, setItem: (key, text) => void texts.set(key, text) };
+  return {
+    getItem: (key) => texts.get(key) ?? null,
+    setItem: (key, text) => void texts.set(key, text),
+    removeItem: (key) => void texts.delete(key),
+  };
 };
