@@ -3,6 +3,7 @@ import type { Platform } from "#engine/platform/platform.ts";
 import { timeoutSignal } from "#engine/shared/async.ts";
 import { clientVersion, siteUrl } from "#engine/shared/build-settings.ts";
 import { createError } from "#engine/shared/failures.ts";
+import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { parseUpdateFeed, type UpdateInfo } from "./release-feed.ts";
 
 export const updateRequestMs = 15_000;
@@ -19,8 +20,7 @@ export const checkForUpdate = async (phone: Pick<Platform, "name" | "app">): Pro
     signal: timeoutSignal(updateRequestMs),
   });
   if (!response.ok) throw createError(updateFailures.checkFailed, { status: response.status });
-  const feed: unknown = await response.json().catch(() => null);
-  return parseUpdateFeed(feed, platform, currentVersion);
+  return parseUpdateFeed(plainObjectFrom(await response.text()), platform, currentVersion);
 };
 
 const withoutUpdates = (platform: UpdateInfo["platform"], version: string): UpdateInfo => ({

@@ -63,6 +63,14 @@ test("an iPhone opens the release page, a browser the download unless it blocks 
   await expect(browser.update.install()).rejects.toThrow("浏览器阻止了更新页面");
 });
 
+test("a connection that breaks is not taken for a fault of the update service", async () => {
+  const { update } = openPhone("android");
+  network.faults.add({ match: { path: "latest.json" }, times: 1, response: { status: 200, body: "<html>" } });
+  await expect(update.check()).rejects.toThrow("更新服务返回了无效数据");
+  network.faults.add({ match: { path: "latest.json" }, cutAfterBytes: 9 });
+  await expect(update.check()).rejects.not.toThrow("更新服务");
+});
+
 test("a test build asks nobody", async () => {
   backend.releases.latestVersion = "10.0.0";
   expect(await openPhone("android", "0.1.0-test").update.check()).toMatchObject({ available: false, releaseUrl: "" });
