@@ -16,6 +16,7 @@ afterEach(() => {
 const openPush = () => {
   const phone = {
     permission: "granted" as NotificationPermission,
+    settings: defaultSettings,
     token: "first" as string | null,
     renewed: "second",
     refused: new Set<string>(),
@@ -52,7 +53,7 @@ const openPush = () => {
       isKnown: () => phone.registered.size > 0,
     },
     userId: async () => "mei",
-    settings: async () => defaultSettings,
+    settings: async () => phone.settings,
     onDelivery: (on) => void phone.delivery.push(on),
     onReceived: () => undefined,
     onTapped: () => undefined,
@@ -75,6 +76,15 @@ test("only the workspace on screen asks for the permission, and only while the a
   await push.refresh();
   expect([driver.requestPermission.mock.calls.length, [...phone.registered]]).toEqual([1, ["first"]]);
   expect(phone.delivery.at(-1)).toBe(true);
+});
+
+test("notices that were switched off end with the next start, if the backend did not hear of it at once", async () => {
+  const { phone, push } = openPush();
+  phone.registered.add("first");
+  phone.settings = { ...defaultSettings, conversationNotificationsEnabled: false };
+  push.resume();
+  await push.refresh();
+  expect([[...phone.registered], phone.delivery.at(-1)]).toEqual([[], false]);
 });
 
 test("a token that the push service has given up is renewed, once a minute at most", async () => {

@@ -177,7 +177,8 @@ export class PushController {
     if (!userId) return false;
     const settings = await readSettings();
     if (!settings.conversationNotificationsEnabled) {
-      if (this.#token) await registrations.remove(this.#token);
+      // Perhaps they were switched off without a network, and the app was closed before the backend heard of it.
+      if (this.#token || registrations.isKnown(userId)) await registrations.remove(await this.#needToken(driver));
       return false;
     }
     if (!(await this.#isPermitted(driver)) || !this.#isWorking()) return false;
