@@ -48,7 +48,6 @@ export interface PushDriver {
   requestPermission(): Promise<NotificationPermission>;
   /** Asks for a device token, which arrives at the listener. */
   register(): Promise<void>;
-  unregister(): Promise<void>;
   /** Resolves when all four are installed. */
   subscribe(listeners: PushListeners): Promise<Unsubscribe>;
   /** Android only: gives up the present device token for a new one; null when none came. */

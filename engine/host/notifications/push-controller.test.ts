@@ -31,7 +31,6 @@ const openPush = () => {
       return phone.permission;
     }),
     register: async () => void (phone.token && listeners?.token(phone.token)),
-    unregister: async () => undefined,
     subscribe: async (wanted: PushListeners) => {
       listeners = wanted;
       return () => undefined;

@@ -26,7 +26,6 @@ export const pushDriver = (platform: "ios" | "android"): PushDriver => ({
   permission: async () => (await PushNotifications.checkPermissions()).receive,
   requestPermission: async () => (await PushNotifications.requestPermissions()).receive,
   register: () => PushNotifications.register(),
-  unregister: () => PushNotifications.unregister(),
   subscribe: async (listeners) => {
     const removers = await Promise.all([
       toUnsubscribe(PushNotifications.addListener("registration", ({ value }) => listeners.token(value))),

@@ -151,7 +151,6 @@ export class TestPhone {
       register: async () => {
         for (const { token } of all) token(this.pushToken);
       },
-      unregister: async () => undefined,
       subscribe: async (listeners) => {
         all.add(listeners);
         return () => all.delete(listeners);
