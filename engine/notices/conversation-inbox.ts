@@ -89,8 +89,9 @@ const withoutReplyBody = (entry: InboxEntry): InboxEntry =>
   entry.notice.kind === "done" ? { ...entry, notice: { ...entry.notice, body: undefined } } : entry;
 
 const joinEntries = (mine: InboxEntry, theirs: InboxEntry): InboxEntry => {
+  const notice = joinNotices(mine.notice, theirs.notice);
   const entry = inboxEntry(
-    joinNotices(mine.notice, theirs.notice),
+    isSameData(notice, mine.notice) ? mine.notice : notice,
     mine.dismissed === true || theirs.dismissed === true,
     joinReadMarks(mine, theirs),
   );

@@ -47,13 +47,24 @@ export const applyInboxToNotices = (
   value: unknown,
   inbox: ConversationInbox = mergeConversationInbox(value),
 ): readonly InboxNotice[] => {
-  const byId = new Map(notices.map((notice) => [notice.id, notice]));
-  for (const [id, entry] of Object.entries(inbox)) {
-    if (entry.dismissed) byId.delete(id);
-    else byId.set(id, storedOver(byId.get(id), entry));
+  const kept = notices.filter(({ id }) => !ownField(inbox, id)?.dismissed);
+  const byId = new Map(kept.map((notice) => [notice.id, notice]));
+  for (const entry of listedEntries(inbox)) {
+    const { id } = entry.notice;
+    byId.set(id, storedOver(byId.get(id), entry));
   }
   return [...byId.values()].sort(compareInboxNotices);
 };
+
+/** Of the thousands that an inbox gathers, most were dismissed. It is read-only, so one look at them is enough. */
+const listedEntries = (inbox: ConversationInbox): readonly InboxEntry[] => {
+  const known = knownListedEntries.get(inbox);
+  if (known) return known;
+  const listed = Object.values(inbox).filter(({ dismissed }) => !dismissed);
+  knownListedEntries.set(inbox, listed);
+  return listed;
+};
+const knownListedEntries = new WeakMap<ConversationInbox, readonly InboxEntry[]>();
 
 const storedOver = (listed: InboxNotice | undefined, { notice, read }: InboxEntry): InboxNotice => {
   if (!listed) return { ...notice, ...(read !== undefined && { read }) };

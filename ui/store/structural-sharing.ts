@@ -32,11 +32,15 @@ const shareMap = <Key>(previous: ReadonlyMap<Key, unknown>, next: ReadonlyMap<Ke
 };
 
 const shareRecord = (previous: PlainObject, next: PlainObject): PlainObject => {
-  const shared = Object.entries(next).map(([key, value]) => [key, share(ownField(previous, key), value)] as const);
+  const keys = Object.keys(next);
+  const shared = keys.map((key) => share(ownField(previous, key), next[key]));
   const isSame =
-    shared.length === Object.keys(previous).length &&
-    shared.every(([key, value]) => Object.hasOwn(previous, key) && previous[key] === value);
-  return isSame ? previous : Object.fromEntries(shared);
+    keys.length === Object.keys(previous).length &&
+    keys.every((key, index) => Object.hasOwn(previous, key) && previous[key] === shared[index]);
+  if (isSame) return previous;
+  // Not copied without need: what is known of a large record by its identity would have to be found out again.
+  const isNext = keys.every((key, index) => next[key] === shared[index]);
+  return isNext ? next : Object.fromEntries(keys.map((key, index) => [key, shared[index]]));
 };
 
 const isSameSet = (one: ReadonlySet<unknown>, other: ReadonlySet<unknown>): boolean =>
