@@ -3,7 +3,7 @@ import { type ConversationInbox, mergeConversationInbox } from "#engine/notices/
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { deriveInboxNotices, type InboxContext } from "#engine/notices/derive-inbox-notices.ts";
 import { applyInboxToNotices, type InboxNotice, mergeInboxNotice } from "#engine/notices/inbox-notices.ts";
-import { isSameData } from "#engine/shared/plain-data.ts";
+import { isSameData, ownField } from "#engine/shared/plain-data.ts";
 
 export interface ActivityInboxState {
   readonly items: readonly InboxNotice[];
@@ -22,6 +22,10 @@ const removedCanvasIds = new Set<string>();
 
 const isRemoved = ({ nodeId, canvasId }: Pick<ConversationNotice, "nodeId" | "canvasId">): boolean =>
   removedNodeIds.has(nodeId) || removedCanvasIds.has(canvasId);
+
+/** Older versions note a failed turn a second time, under an id of their own. */
+const isToldTwice = ({ id, nodeId }: InboxNotice, inbox: ConversationInbox): boolean =>
+  id === `error:${nodeId}` && ownField(inbox, `terminal:${nodeId}`)?.notice.kind === "error";
 
 const show = (items: readonly InboxNotice[]): void => {
   for (const { id } of items) seenNoticeIds.add(id);
@@ -49,7 +53,9 @@ export const activityInboxStore = {
   ): void {
     const listed = applyInboxToNotices(store.getState().items, storedInbox, inbox);
     const derived = deriveInboxNotices(listed, seenNoticeIds, receipts, context);
-    show(derived.filter((notice) => !isRemoved(notice) && !(notice.read && inbox[notice.id]?.dismissed)));
+    const isShown = (notice: InboxNotice): boolean =>
+      !isRemoved(notice) && !(notice.read && inbox[notice.id]?.dismissed) && !isToldTwice(notice, inbox);
+    show(derived.filter(isShown));
   },
 
   dismiss: (noticeId: string): void => drop(({ id }) => id === noticeId),

@@ -39,7 +39,9 @@ test("a failed turn is one unread notice, whoever tells of it, and stays read af
   await settle();
   expect(failures()).toMatchObject([{ nodeId: "far", body: "No wind" }]);
 
-  await api.settings.set({ conversationInbox: { "terminal:far": { notice: notice("far"), read: true, readAt: 5 } } });
+  const fromOlderVersion = { "error:far": { notice: notice("far", { id: "error:far" }) } };
+  const readHere = { "terminal:far": { notice: notice("far"), read: true, readAt: 5 } };
+  await api.settings.set({ conversationInbox: { ...fromOlderVersion, ...readHere } });
   stop();
   inbox.reset();
   await refreshSettings();

@@ -113,7 +113,9 @@ const takeRemoteFailures = (): void => {
   const listed = new Set(activityInboxStore.getState().items.map(({ id }) => id));
   for (const { id: nodeId, canvasId, status, userMessage, assistantMessage } of remoteActivitySummaries.values()) {
     const id = `terminal:${nodeId}`;
-    if (status !== "error" || listed.has(id) || ownField(settings?.conversationInbox ?? {}, id)) continue;
+    if (status !== "error" || listed.has(id)) continue;
+    const inbox = settings?.conversationInbox ?? {};
+    if (ownField(inbox, id) || ownField(inbox, `error:${nodeId}`)) continue;
     const previews = {
       promptPreview: clipUnits(userMessage, noticePreviewLength),
       body: clipUnits(assistantMessage, noticePreviewLength),
