@@ -105,7 +105,7 @@ test("what ends, fails and asks finds the user once on each phone, and is read o
   await swipe(-200);
   await far.page.locator("[data-activity-flag-icon]").waitFor();
   await list.locator("[data-inbox-swipe-action]").waitFor({ state: "detached" });
-  await row.getByRole("button").click();
+  await row.getByRole("button").first().click();
   await list.waitFor({ state: "detached" });
   await page.locator(".node-detail").getByText("The harbour is closed").first().waitFor();
 

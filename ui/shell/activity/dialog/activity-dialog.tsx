@@ -82,7 +82,10 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose }: ActivityDi
             type="button"
             className="icon-button"
             aria-label={t("清空搜索", "Clear search")}
-            onClick={() => setQuery("")}
+            onClick={() => {
+              jump.forget();
+              setQuery("");
+            }}
           >
             <ActionIcon kind="close" />
           </button>

@@ -67,10 +67,34 @@ export const ActivityEntry = memo(({ item, showsCanvas, opening, busy, onOpen }:
           </>
         )}
       </span>
+      {!running && kind !== "cancelled" && <RowKeys item={item} busy={busy} />}
     </ActivityRow>
   );
   // The list is made anew with every change, and most rows say the same as before.
 }, isSameData);
+
+/** What the swipes do, for keyboards and screen readers. Each shows while it has the focus, where the swipe would show it. */
+const RowKeys = ({ item, busy }: Pick<ActivityEntryProps, "item" | "busy">) => {
+  const { t } = useLanguage();
+  const { read = false, flagged } = item;
+  // Not disabled while the change is saved, or the focus would be lost.
+  const common = { type: "button", className: "row-key", "aria-disabled": busy } as const;
+  return (
+    <>
+      <button
+        {...common}
+        data-tone={read ? "violet" : "sky"}
+        aria-label={read ? t("标为未读", "Mark as unread") : t("标为已读", "Mark as read")}
+        onClick={() => void toggleNoticeRead(item)}
+      >
+        {read ? t("未读", "Unread") : t("已读", "Read")}
+      </button>
+      <button {...common} data-tone="red" onClick={() => void toggleCardFlag(item)}>
+        {flagged ? t("取消标记", "Unflag") : t("标记", "Flag")}
+      </button>
+    </>
+  );
+};
 
 const tones = { done: "sky", error: "red", cancelled: "neutral", input: "amber", approval: "amber" } as const;
 
