@@ -5,8 +5,8 @@ import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { PendingNodeDelete } from "#ui/store/app-state.ts";
 import { setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { undoPendingNodeDelete } from "#ui/store/editing/card-deletion.ts";
+import { keepControlsClear } from "../panels/keep-controls-clear.ts";
 import { CodebaseImportBox } from "./codebase-import-box.tsx";
-import { keepControlsClear } from "./keep-controls-clear.ts";
 import "./status-stack.css";
 
 /** What has just happened, over everything else: an import, deletions that can still be called off, and the banner. */

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import { useLanguage } from "#engine/language/use-language.ts";
@@ -8,6 +8,7 @@ import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { usePendingDeleteFilter } from "#ui/store/editing/pending-delete-filter.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
+import { keepControlsClear } from "../../panels/keep-controls-clear.ts";
 import { activityState, dropToasts, hideQuestions, type Toast, useActivityState } from "../inbox/activity-state.ts";
 import type { NoticeTarget } from "../inbox/open-notice.ts";
 import { waitingQuestions } from "../inbox/question-log.ts";
@@ -26,12 +27,20 @@ export const OnScreenNotices = ({ onOpen }: OnScreenNoticesProps) => {
   const toasts = useToasts();
   const opening = useActivityState(({ openingId }) => openingId !== null);
 
+  const stack = useRef<HTMLElement>(null);
+  useLayoutEffect(() => (stack.current ? keepControlsClear(stack.current) : undefined), []);
+
   const clear = (): void => {
     activityState.setState({ toasts: [] });
     hideQuestions(questions.map(({ id }) => id));
   };
   return (
-    <section className="notice-stack" aria-label={t("对话通知", "Conversation notifications")} aria-live="polite">
+    <section
+      ref={stack}
+      className="notice-stack"
+      aria-label={t("对话通知", "Conversation notifications")}
+      aria-live="polite"
+    >
       {questions.length + toasts.length > 0 && (
         <button
           type="button"

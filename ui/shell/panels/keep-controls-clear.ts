@@ -1,0 +1,49 @@
+/** Between the notices and what moves down for them. */
+const gap = 8;
+
+/** All that is fixed to the window's top and may show notices. */
+const stacks = new Set<HTMLElement>();
+
+/**
+ * Lets the styles move controls out from under the notices, until the returned function is called. They learn how far the
+ * notices reach below the window's top, there and over each of the panels beside the canvas.
+ */
+export const keepControlsClear = (stack: HTMLElement): (() => void) => {
+  const canvas = stack.parentElement?.querySelector(".canvas-main");
+  const update = (): void => makeRoom(canvas?.getBoundingClientRect());
+
+  stacks.add(stack);
+  const sizes = new ResizeObserver(update);
+  sizes.observe(stack);
+  if (canvas) sizes.observe(canvas);
+  return () => {
+    sizes.disconnect();
+    stacks.delete(stack);
+    update();
+  };
+};
+
+const makeRoom = (canvas = new DOMRect(0, 0, innerWidth)): void => {
+  const shown = [...stacks].map((stack) => stack.getBoundingClientRect()).filter(({ height }) => height > 0);
+  // In a wide window those in the corner leave the canvas's own controls alone, which stand on the left.
+  const middle = canvas.left + canvas.width / 2;
+  setBottom(
+    "--notices-bottom",
+    shown.filter(({ left }) => left <= middle),
+  );
+  setBottom(
+    "--notices-over-list",
+    shown.filter(({ left }) => left < canvas.left),
+  );
+  setBottom(
+    "--notices-over-detail",
+    shown.filter(({ right }) => right > canvas.right),
+  );
+};
+
+const setBottom = (property: string, notices: readonly DOMRect[]): void => {
+  const { style } = document.documentElement;
+  const bottom = Math.max(...notices.map((notice) => notice.bottom));
+  if (notices.length > 0) style.setProperty(property, `${Math.ceil(bottom) + gap}px`);
+  else style.removeProperty(property);
+};
