@@ -48,7 +48,7 @@ export const SearchDialog = ({ places, onPlaces, onOpenCard }: SearchDialogProps
     if (!query.trim()) return t("输入关键词开始搜索", "Enter keywords to search");
     if (searching) return t("正在搜索…", "Searching…");
     if (scope?.length === 0) return t("请选择至少一个画布", "Select at least one canvas");
-    return t(`找到 ${results.length} 条结果`, `${results.length} ${results.length === 1 ? "result" : "results"}`);
+    return t(`找到 ${results.length} 条结果`, `${results.length} results`);
   };
 
   return (
