@@ -60,6 +60,8 @@ export interface AppState {
   readonly mediaSearchStatusByNodeId: ReadonlyMap<string, MediaSearchStatus>;
   /** Cards whose stop was asked for and not yet answered. */
   readonly stoppingNodeIds: ReadonlySet<string>;
+  /** Counts up when the composer starts over, so that what began before can tell, also where no canvas is open. */
+  readonly composerResetTick: number;
   readonly detailTopRequest: DetailTopRequest | null;
   /** The board clears it once the card is in view. */
   readonly canvasFocusRequest: CanvasFocusRequest | null;
@@ -164,6 +166,7 @@ export const initialAppState: AppState = {
   remoteActivitySummaries: new Map(),
   mediaSearchStatusByNodeId: new Map(),
   stoppingNodeIds: new Set(),
+  composerResetTick: 0,
   detailTopRequest: null,
   canvasFocusRequest: null,
   providers: [],

@@ -79,6 +79,7 @@ export const createCanvas = async (): Promise<void> => {
     ...dropPendingCodebases(storeSession()),
   }));
   await openCanvas(null);
+  appStore.setState(({ composerResetTick }) => ({ composerResetTick: composerResetTick + 1 }));
 };
 
 export const untitledCanvas = (): string => pickText("未命名画布", "Untitled canvas");

@@ -3,6 +3,7 @@ import { appStore } from "../app-store.ts";
 import { deleteSubtree } from "../editing/card-deletion.ts";
 import { readOpenDetail, writeOpenDetail } from "../local-memory.ts";
 import { openHeldEngine } from "../testing/held-engine.ts";
+import { createCanvas } from "./canvas-list.ts";
 import { openCanvas, selectNode } from "./open-canvas.ts";
 
 const state = appStore.getState;
@@ -29,6 +30,22 @@ test("loading the open canvas again keeps its selection, or that it has none, an
     expect(state().selectedNodeId).toBe(selected);
   }
   expect(state().nodes).toBe(nodes);
+});
+
+test("the composer starts over with a new canvas, and with the first that opens after it", async () => {
+  await openHeldEngine();
+  const ticks: number[] = [];
+  for (const open of [
+    () => openCanvas("sea"),
+    () => openCanvas("sky"),
+    createCanvas,
+    createCanvas,
+    () => openCanvas("sea"),
+  ]) {
+    await open();
+    ticks.push(state().composerResetTick);
+  }
+  expect(ticks).toEqual([1, 1, 2, 3, 4]);
 });
 
 test("a card that waits for its deletion is selected neither by hand nor from memory", async () => {

@@ -107,6 +107,7 @@ const showCanvas = (canvasId: string, { listed, codebases }: CanvasContent, sess
     selectedNodeId,
     ...computeUnread(nodes.values(), canvasId, receipts, newlyCompletedNodeIds, unreadNodeCanvasIds),
     activeCodebases: shareStructure(state.activeCodebases, codebases),
+    ...(state.currentCanvasId === null && { composerResetTick: state.composerResetTick + 1 }),
     ...(!wasOpen && { ...dropPendingCodebases(session), detailTopRequest: null, canvasFocusRequest: null }),
   });
   saveEarlyMoves(canvasId, listed, nodes, session);
