@@ -100,6 +100,17 @@ test("language and theme change at once and come back after a failure; a tick wa
   expect(appStore.getState().banner).toBe("Could not save advanced mode. Please retry.");
 });
 
+test("dictation is chosen with its service, and a choice that cannot be saved is told", async () => {
+  const model = "Transcription model";
+  await enter(model, '["builtin:dictation","gpt-transcribe"]');
+  const saved = { dictationProviderId: "builtin:dictation", dictationModel: "gpt-transcribe" };
+  expect(await engine.repository.getSettings()).toMatchObject(saved);
+  engine.calls.hold("settings.set");
+  await enter(model, "off");
+  await failSave();
+  expect([appStore.getState().banner, appStore.getState().settings]).toMatchObject(["Could not save settings", saved]);
+});
+
 test("a Save after one that failed halfway changes the provider, and makes no second", async () => {
   await press(button("+ Add"));
   await enter("API Key", "sk-first");

@@ -1,6 +1,7 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { HelpPopover } from "../controls/help-popover.tsx";
 import { SettingCheckbox } from "../controls/setting-checkbox.tsx";
+import { DictationSettings } from "../dictation/dictation-settings.tsx";
 import { ChatMemorySettings } from "../memory/memory-settings.tsx";
 import { ProviderSection } from "../providers/provider-section.tsx";
 import { ContextBudget } from "./context-budget.tsx";
@@ -21,6 +22,7 @@ export const ChatSection = () => {
         }
         data-onboarding-advanced
       />
+      <DictationSettings />
       <ProviderSection />
       <ChatMemorySettings />
       <ContextBudget />
