@@ -16,7 +16,7 @@ export default {
   ignoreBinaries: ["apt-get", "Xvfb", "WebKitWebDriver"],
   ignoreIssues: {
     // Built before what will use them. Each goes from this list with its first user.
-    "{engine/{remote,dictation},emulators/computer}/**": ["files", "exports", "types"],
+    "{engine/remote,emulators/computer}/**": ["files", "exports", "types"],
     "engine/language/translate-agent-message.ts": ["exports"],
     "engine/theme/theme.ts": ["exports"],
     "ui/store/account/provider-actions.ts": ["exports"],

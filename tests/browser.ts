@@ -5,7 +5,9 @@ import { findChromium } from "../tools/find-browsers.ts";
 export const launchBrowser = async (): Promise<Browser> => {
   const executablePath = findChromium();
   if (!executablePath) throw new Error('No Chromium found. "npm test" installs one.');
-  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  // Its microphone beeps once a second, and nobody has to allow it.
+  const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
+  const args = process.getuid?.() === 0 ? ["--no-sandbox", ...media] : media;
   const browser = await chromium.launch({ executablePath, args, timeout: 120_000 });
   // On a busy machine everything takes its time.
   browser.on("context", (context) => context.setDefaultTimeout(120_000));

@@ -64,6 +64,66 @@ export const dictationFailures = {
     "This recording is too long to be written down in one piece. Record it in parts.",
   ],
   responseInvalid: ["Invalid speech recognition response.", "语音识别服务的响应无效。"],
+  recorderMissing: ["This device cannot record a supported audio format.", "此设备无法录制受支持的音频格式。"],
+  recorderFailed: ["Microphone recording failed. Please retry.", "麦克风录音失败，请重试。"],
+  recordingTooLarge: ["Recording is too large. Please record a shorter message.", "录音过大，请缩短录音。"],
+  recordingEmpty: [
+    "No audio was recorded. Start dictation and speak before stopping.",
+    "没有录到声音。请开始听写，说完后再结束。",
+  ],
+  recordingUnreadable: ["Unable to read recording.", "无法读取录音。"],
+  preparationTimedOut: [
+    "Audio preparation timed out. 音频处理超时，请重新录音。",
+    "Audio preparation timed out. Please record again.",
+  ],
+  transcriptionTimedOut: [
+    "Transcription timed out while waiting for the account or speech service. 等待账号或语音服务超时；本次结果已取消，不会自动重试。",
+    "Transcription timed out while waiting for the account or speech service. It was cancelled and will not be retried.",
+  ],
+  nothingRecognized: ["No speech was recognized. Please retry.", "没有识别到语音，请重试。"],
+
+  microphoneTimedOut: [
+    "麦克风准备超时，请检查麦克风权限后重试。",
+    "The microphone did not start in time. Check its permission and try again.",
+  ],
+  sampleRateRefused: ["This device does not support 24kHz live audio.", "此设备不支持 24kHz 实时音频。"],
+  credentialTimedOut: [
+    "获取语音连接凭据超时，请检查登录状态和网络。",
+    "Live dictation could not be prepared in time. Check your sign-in and network.",
+  ],
+  socketTimedOut: [
+    "语音网络连接超时，请检查网络后重试。",
+    "The connection for live dictation took too long. Check your network and try again.",
+  ],
+  sessionTimedOut: ["语音服务初始化超时，请稍后重试。", "The speech service did not start in time. Try again later."],
+  liveTooLong: ["单次听写最多两分钟。", "Dictate at most two minutes at a time."],
+  liveTooShort: ["录音太短，请按住说话。", "The recording is too short. Speak a little longer."],
+  liveAudioStuck: [
+    "录音过长或语音连接不可用。",
+    "The recording is too long, or the speech connection is not available.",
+  ],
+  liveNetworkSlow: ["语音网络发送过慢，请检查连接。", "Your speech is sent too slowly. Check your connection."],
+  liveEndTimedOut: [
+    "语音收尾超时，已保留识别出的文字。",
+    "Dictation took too long to finish. The recognized text was kept.",
+  ],
+  liveCommitTimedOut: [
+    "语音收尾超过 10 秒，已保留识别出的文字。",
+    "Dictation took more than 10 seconds to finish. The recognized text was kept.",
+  ],
+  liveServiceFailed: [
+    "实时语音服务不可用，请检查模型权限、额度或服务端配置。",
+    "Live dictation is not available. Check the model's permission, your credit and the service.",
+  ],
+  liveConnectionFailed: [
+    "实时语音连接失败，请检查网络和服务部署。",
+    "Live dictation could not connect. Check your network and the service.",
+  ],
+  liveConnectionLost: [
+    "实时语音连接中断，已保留识别出的文字。",
+    "The connection for live dictation was lost. The recognized text was kept.",
+  ],
+  transcriptTooLarge: ["Transcription too large", "转写内容过长"],
   liveMessageInvalid: ["Invalid live transcription", "实时转写的响应无效"],
   credentialInvalid: ["Invalid speech session credential.", "语音会话凭据无效。"],
 } as const satisfies FailureTable;

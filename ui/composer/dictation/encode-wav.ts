@@ -37,7 +37,8 @@ export const encodeWav = (samples: ArrayLike<number>): Uint8Array<ArrayBuffer> =
 
 const pcmFormat = 1;
 
-const toInt16 = (sample: number): number => {
+/** It also runs inside the audio worklet, as text: it can use nothing of this file. */
+export const toInt16 = (sample: number): number => {
   if (!Number.isFinite(sample)) return 0;
   const clamped = Math.max(-1, Math.min(1, sample));
   return Math.round(clamped * (clamped < 0 ? 32_768 : 32_767));

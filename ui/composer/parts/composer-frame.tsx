@@ -1,9 +1,14 @@
 import type { ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
+import { useAppStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
+import { DictationButton } from "../dictation/dictation-button.tsx";
+import { useDictation } from "../dictation/use-dictation.ts";
 import { onComposerPaste } from "../draft/add-attachments.ts";
 import type { ComposerMode } from "../draft/composer-mode.ts";
+import { draftText, setDraftText } from "../draft/drafts.ts";
 import type { ModeChoice } from "../draft/use-execution-mode.ts";
 import { AttachmentChips } from "./attachments/attachment-chips.tsx";
 import { AttachmentMenu } from "./attachments/attachment-menu.tsx";
@@ -71,6 +76,7 @@ export const ComposerFrame = (props: ComposerFrameProps) => {
           {...props.field}
           growing={inDetail}
         />
+        <Dictation mode={mode.name} />
         <SendButton
           mode={mode}
           action={props.sendAction}
@@ -83,6 +89,12 @@ export const ComposerFrame = (props: ComposerFrameProps) => {
       </div>
     </ComposerCard>
   );
+};
+
+const Dictation = ({ mode }: { readonly mode: ComposerMode["name"] }) => {
+  const key = useAppStore(currentDraftKey);
+  const dictation = useDictation(`${key}/${mode}`, (change) => setDraftText(key, change(draftText(key))));
+  return <DictationButton {...dictation} />;
 };
 
 const CollapseButton = ({ onCollapse }: Pick<ComposerPlace, "onCollapse">) => {

@@ -1,0 +1,19 @@
+/** Asks for the microphone. `onEnded` is called when it goes away by itself, as when a headset is pulled out. */
+export const openMicrophone = async (onEnded: () => void): Promise<MediaStream> => {
+  const stream = await navigator.mediaDevices.getUserMedia({
+    audio: { echoCancellation: true, noiseSuppression: true },
+    video: false,
+  });
+  for (const track of stream.getTracks()) track.addEventListener("ended", onEnded);
+  return stream;
+};
+
+/** Also for a microphone that is granted only after nobody wants it any more. */
+export const releaseMicrophone = (microphone: Promise<MediaStream>): void => {
+  microphone.then(
+    (stream) => {
+      for (const track of stream.getTracks()) track.stop();
+    },
+    () => undefined,
+  );
+};
