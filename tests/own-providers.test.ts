@@ -231,16 +231,17 @@ test.each(["phone", "wide"] as const)("on a %s screen, language and theme change
   const { phone, page, panel, press, button, openSettings } = await sitDown(screen);
   const look = () => page.locator("html").evaluate(({ lang, dataset }: HTMLElement) => [lang, dataset.theme]);
   await openSettings();
-  await press(panel.getByText("Use Mossferry memory"));
+  // Agents have the same choice, further up.
+  await press(panel.getByText("Use Mossferry memory").last());
   await panel.getByLabel("Chat memory provider").selectOption({ label: "Claude" });
-  const help = button("About memory modes");
+  const help = button("About memory modes").last();
   await (screen === "phone" ? help.tap() : help.hover());
   await panel.getByRole("note").waitFor();
   expect(await phone.accessibilityFaults()).toEqual([]);
   await page.keyboard.press("Escape");
   await panel.getByRole("note").waitFor({ state: "detached" });
 
-  await panel.getByLabel("Agent notifications").press("Tab");
+  await panel.getByRole("button").last().press("Tab");
   expect(await page.locator(":focus").getAttribute("aria-label")).toBe("Close");
 
   await panel.getByLabel("Theme").selectOption("light");

@@ -5,7 +5,7 @@ const checks = {
   "types of the app": "tsc -p tsconfig.json",
   "types of tests and emulators": "tsc -p tsconfig.node.json",
   "lint and format": "biome check --error-on-warnings .",
-  "floors of the house": "node tools/check-floors.ts",
+  layers: "node tools/check-layers.ts",
   "no unused files, exports and packages": "knip",
   "unit tests": "vitest run --project unit --reporter=dot --silent=passed-only",
 };

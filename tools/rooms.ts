@@ -1,4 +1,4 @@
-/** The floors of the house: a room imports only from rooms above it in this list. */
+/** The layers, lowest first: each imports only from those listed before it. */
 export const rooms = [
   "engine/shared",
   "engine/platform",

@@ -8,8 +8,8 @@ interface Import {
   readonly line: number;
 }
 
-/** Everything that breaks the house's rules on imports, one line each. `files` maps paths from the root to their text. */
-export const floorFaults = (files: ReadonlyMap<string, string>): readonly string[] => {
+/** Everything that breaks the rules on imports, one line each. `files` maps paths from the root to their text. */
+export const layerFaults = (files: ReadonlyMap<string, string>): readonly string[] => {
   const faults: string[] = [];
   const graph = new Map<string, string[]>();
   for (const [file, text] of files) {
@@ -57,14 +57,14 @@ const importProblem = (file: string, { specifier, typeOnly }: Import): string | 
   if (specifier.startsWith(".") && to !== from) return `"${specifier}" leaves the room: write "#${target}"`;
   if (specifier.startsWith("#") && to === from) return `"${specifier}" stays in the room: write a relative path`;
   if (isTest(file)) return null;
-  const floor = rooms.indexOf(from as (typeof rooms)[number]);
-  const targetFloor = rooms.indexOf(to as (typeof rooms)[number]);
-  if (floor < 0)
+  const layer = rooms.indexOf(from as (typeof rooms)[number]);
+  const targetLayer = rooms.indexOf(to as (typeof rooms)[number]);
+  if (layer < 0)
     return file === "page/main.ts" || from !== "page" || to === "engine/shared"
       ? null
       : `page scripts import only engine/shared`;
-  if (targetFloor < 0) return `"${specifier}" is no room of the app`;
-  if (targetFloor > floor) return `${from} lies below ${to}`;
+  if (targetLayer < 0) return `"${specifier}" is no room of the app`;
+  if (targetLayer > layer) return `${from} is lower than ${to}`;
   if (typeOnly || isPure(target)) return null;
   if (from.startsWith("ui/") && to.startsWith("engine/")) return `the interface takes only types from ${target}`;
   return isPure(file) ? `what is pure takes only types from ${target}` : null;
@@ -95,7 +95,7 @@ const circles = (graph: ReadonlyMap<string, readonly string[]>): readonly string
 
 if (import.meta.main) {
   const files = globSync("{page,engine,ui}/**/*.{ts,tsx}").map((file) => [file, readFileSync(file, "utf8")] as const);
-  const faults = floorFaults(new Map(files));
+  const faults = layerFaults(new Map(files));
   for (const fault of faults) console.error(fault);
   if (faults.length > 0) process.exit(1);
 }

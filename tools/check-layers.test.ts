@@ -1,13 +1,23 @@
 import { expect, test } from "vitest";
-import { floorFaults } from "./check-floors.ts";
+import { layerFaults } from "./check-layers.ts";
 
 const faultsOf = (file: string, text: string, others: Readonly<Record<string, string>> = {}) =>
-  floorFaults(new Map([[file, text], ...Object.entries(others)]));
+  layerFaults(new Map([[file, text], ...Object.entries(others)]));
 
 test.each([
-  ["up a floor", "engine/store/a.ts", 'import { b } from "#engine/backend/b.ts";', "lies below"],
-  ["up a floor, on demand", "engine/store/a.ts", 'const b = await import("#engine/host/b.ts");', "lies below"],
-  ["from the engine into the interface", "engine/host/a.ts", 'import type { B } from "#ui/shared/b.ts";', "lies below"],
+  ["from a higher layer", "engine/store/a.ts", 'import { b } from "#engine/backend/b.ts";', "is lower than"],
+  [
+    "from a higher layer, on demand",
+    "engine/store/a.ts",
+    'const b = await import("#engine/host/b.ts");',
+    "is lower than",
+  ],
+  [
+    "from the engine into the interface",
+    "engine/host/a.ts",
+    'import type { B } from "#ui/shared/b.ts";',
+    "is lower than",
+  ],
   [
     "over a wall without a door",
     "engine/store/a.ts",
