@@ -18,6 +18,7 @@ test("what has changed on the computer is read line by line, and a plugin is fou
 
   await run("/plugins");
   await page.getByLabel("Search command results").fill("plugin 77");
+  await expect.poll(() => button("Install").count()).toBe(1);
   await button("Install").tap();
   await button("Disable").waitFor();
   await pressBack();

@@ -47,7 +47,9 @@ test.each([
     const received = world.network.faults
       .received({ host: "models", path })
       .filter(({ body }) => body.includes("these"));
-    expect(received.map(({ headers }) => JSON.stringify(headers).includes(`sk-${type}`))).toEqual([true]);
+    // The canvas may have asked for its title by now.
+    const withKey = received.map(({ headers }) => JSON.stringify(headers).includes(`sk-${type}`));
+    expect([...new Set(withKey)]).toEqual([true]);
   },
 );
 
