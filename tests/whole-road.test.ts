@@ -69,7 +69,11 @@ class Person {
   async send(question: string): Promise<void> {
     const before = await this.page.locator("[data-detail-node-id]").evaluateAll(idsOfTurns);
     if (this.byTouch) await this.button("Send").tap();
-    else await this.field.press("Tab").then(() => this.page.keyboard.press("Enter"));
+    else {
+      await this.field.press("Tab");
+      // Past the microphone.
+      for (const key of ["Tab", "Enter"]) await this.page.keyboard.press(key);
+    }
     await expect.poll(async () => before.includes((await this.turn.evaluateAll(idsOfTurns))[0] ?? "")).toBe(false);
     await this.turn.getByText(question).first().waitFor();
   }
