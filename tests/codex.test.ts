@@ -8,46 +8,46 @@ beforeAll(async () => {
 });
 afterAll(() => world?.close());
 
-test.each(["dark", "light"] as const)(
-  "Codex reads a file, hears a thought, and gives a refused task back, %s",
-  async (theme) => {
-    const person = await world.backend.auth.accounts.create();
-    const computer = await world.openComputer(person, { name: "Study" });
-    const phone = await world.openPhone("android", { screen: "phone", theme });
-    await phone.signIn(person.email);
-    const { page } = phone;
-    const button = (name: string) => page.getByRole("button", { name, exact: true });
-    const message = page.locator(".composer-shell textarea");
-    const answer = page.locator(".detail-turn").last();
+test.each([
+  ["phone", "dark"],
+  ["wide", "light"],
+] as const)("Codex reads a file, hears a thought, and gives a refused task back: %s, %s", async (screen, theme) => {
+  const person = await world.backend.auth.accounts.create();
+  const computer = await world.openComputer(person, { name: "Study" });
+  const phone = await world.openPhone("android", { screen, theme });
+  await phone.signIn(person.email);
+  const { page } = phone;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const message = page.locator(".composer-shell textarea");
+  const answer = page.locator(".detail-turn").last();
 
-    await button("Agent").click();
-    await page.getByRole("combobox", { name: "Execution computer" }).click();
-    await page.getByRole("option", { name: "Study" }).click();
-    await message.click();
-    await page.keyboard.type("Read @read");
-    await page.getByRole("option", { name: "README.md" }).waitFor();
-    expect(await phone.accessibilityFaults()).toEqual([]);
-    await page.keyboard.press("Enter");
-    await button("Send").click();
-    await answer.getByText(`file: ${projectPath}/README.md`).waitFor();
+  await button("Agent").click();
+  await page.getByRole("combobox", { name: "Execution computer" }).click();
+  await page.getByRole("option", { name: "Study" }).click();
+  await message.click();
+  await page.keyboard.type("Read @read");
+  await page.getByRole("option", { name: "README.md" }).waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  await page.keyboard.press("Enter");
+  await button("Send").click();
+  await answer.getByText(`file: ${projectPath}/README.md`).waitFor();
 
-    await button("Send").waitFor();
-    await message.fill("!long 30000 100");
-    await button("Send").click();
-    await answer.getByText("The moon pulls the sea").nth(1).waitFor();
-    await message.fill("Mind the wind");
-    await button("Append to current turn").click();
-    await page.locator(".composer-queue").getByText("appending to current turn").waitFor();
-    await button("Stop current execution and continue pending appends first").click();
+  await button("Send").waitFor();
+  await message.fill("!long 30000 100");
+  await button("Send").click();
+  await answer.getByText("The moon pulls the sea").nth(1).waitFor();
+  await message.fill("Mind the wind");
+  await button("Append to current turn").click();
+  await page.locator(".composer-queue").getByText("appending to current turn").waitFor();
+  await button("Stop current execution and continue pending appends first").click();
 
-    await button("Send").waitFor();
-    computer.misbehave({ refusal: "The disk is full" });
-    await message.fill("Sweep the deck");
-    await button("Send").click();
-    await answer.getByText("The disk is full").waitFor();
-    expect(await phone.accessibilityFaults()).toEqual([]);
-    computer.behave();
-    await button("Cancel unconfirmed delivery").click();
-    await expect.poll(() => message.inputValue()).toBe("Sweep the deck");
-  },
-);
+  await button("Send").waitFor();
+  computer.misbehave({ refusal: "The disk is full" });
+  await message.fill("Sweep the deck");
+  await button("Send").click();
+  await answer.getByText("The disk is full").waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
+  computer.behave();
+  await button("Cancel unconfirmed delivery").click();
+  await expect.poll(() => message.inputValue()).toBe("Sweep the deck");
+});
