@@ -22,6 +22,8 @@ const isEndInSight = (): boolean => {
 /** Every main screen belongs into this walk. */
 test("the app works in WebKit, which every iPhone runs", async () => {
   const { page } = webKit;
+  const person = await world.backend.auth.accounts.create();
+  await world.openComputer(person, { name: "Study" });
   // As narrow as its window gets.
   await page.resize(447, 882);
   await page.goto(`${world.phoneUrl}/?phone=ios`);
@@ -39,7 +41,7 @@ test("the app works in WebKit, which every iPhone runs", async () => {
   };
 
   await page.click("button", "Sign in / Sign up");
-  await page.inPopup(() => page.click("button", "New account"));
+  await page.inPopup(() => page.click("button", person.email));
   await ask("Why is the sky blue?");
 
   await ask("Count to 450");
@@ -60,6 +62,17 @@ test("the app works in WebKit, which every iPhone runs", async () => {
   await page.click("button", "Settings");
   await page.click(".settings-panel label", "Advanced mode");
   await page.click(".settings-panel button", "Close");
+
+  await page.click("button", "Show canvas list");
+  await page.click("button", "New canvas");
+  await page.click(".composer-shell button", "Agent");
+  await page.click("[role=combobox]", "Execution computer");
+  await page.click("[role=option]", "Study");
+  await page.click(".composer-shell textarea");
+  await page.type("!work");
+  await page.click("button", "Send");
+  await page.waitFor(".node-detail [aria-current=true]", "tide-gauge: read");
+  await page.waitFor(".node-detail button", "Copy reply");
 
   expect(await page.evaluate(() => sessionStorage.getItem("uncaught"))).toBeNull();
 });
