@@ -16,22 +16,32 @@ const field = () => phone.page.getByRole("textbox", { name: "Message" });
 const microphone = () => phone.page.locator(".composer-dictation");
 const phase = (name: string) => phone.page.locator(`[data-dictation-phase=${name}]`).waitFor();
 
-/** Starts the app anew with these settings and a draft, and notes every microphone that it opens. */
+/** Starts the app anew with these settings and a draft, and notes every microphone that it opens and what it records. */
 const begin = async (dictationModel: string | null, dictationProviderId: string | null = null) => {
   await phone.page.evaluate((patch) => api.settings.set(patch), { dictationModel, dictationProviderId });
   await phone.restart();
   await field().fill("Dear Mei");
   return phone.page.evaluateHandle(() => {
     const tracks: MediaStreamTrack[] = [];
+    const pieces: Blob[] = [];
+    const { start } = MediaRecorder.prototype;
+    MediaRecorder.prototype.start = function (sliceMs) {
+      this.addEventListener("dataavailable", ({ data }) => data.size > 0 && pieces.push(data));
+      start.call(this, sliceMs);
+    };
     const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
     navigator.mediaDevices.getUserMedia = async (wanted) => {
       const stream = await open(wanted);
       tracks.push(...stream.getTracks());
       return stream;
     };
-    return tracks;
+    return { tracks, pieces };
   });
 };
+
+/** Waits until so many quarters of a second have been recorded. */
+const recordPieces = (audio: Awaited<ReturnType<typeof begin>>, count: number): Promise<void> =>
+  expect.poll(() => audio.evaluate(({ pieces }) => pieces.length)).toBeGreaterThanOrEqual(count);
 
 const sample = /^Dear Mei\nThis is a/;
 
@@ -44,13 +54,13 @@ test.each([
   const key = "sk-nobody-may-read-this";
   const provider = { type: "openai", name: "Mine", apiKey: key, models: ["gpt-6-luna"] } as const;
   const id = own ? await phone.page.evaluate(async (given) => (await api.provider.save(given)).id, provider) : null;
-  await begin(model, id);
+  const audio = await begin(model, id);
   phone.printed.length = 0;
   await microphone().click();
   await phase("recording");
   if (path.includes("/live") || path.includes("/realtime"))
     await expect.poll(() => field().inputValue()).toMatch(sample);
-  else await phone.page.waitForTimeout(1_500);
+  else await recordPieces(audio, 6);
   await microphone().click();
   await phase("idle");
   expect(await field().inputValue()).toMatch(sample);
@@ -144,14 +154,17 @@ const endings: readonly Ending[] = [
 
 test.each(endings)("$ending: the microphone is released, and what was typed stays", async (given) => {
   const { page } = phone;
-  const tracks = await begin(given.model ?? null);
+  const audio = await begin(given.model ?? null);
   await given.prepare?.(page);
   await microphone().click();
   if (given.from !== "permission") await phase("recording");
-  if (given.from !== "permission" && !given.model) await expect.poll(() => field().inputValue()).toMatch(sample);
+  if (given.model) await recordPieces(audio, 1);
+  else if (given.from !== "permission") await expect.poll(() => field().inputValue()).toMatch(sample);
   await given.end(page);
   await phase("idle");
-  await expect.poll(() => tracks.evaluate((all) => all.map(({ readyState }) => readyState))).toEqual(["ended"]);
+  await expect
+    .poll(() => audio.evaluate(({ tracks }) => tracks.map(({ readyState }) => readyState)))
+    .toEqual(["ended"]);
   await expect.poll(() => field().inputValue()).toMatch(given.draft ?? /^Dear Mei\s?$/);
   if (given.banner) await page.getByRole("alert").getByText(given.banner).waitFor();
   else expect(await page.getByRole("alert").count()).toBe(0);
