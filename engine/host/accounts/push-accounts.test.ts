@@ -39,7 +39,7 @@ const registrations = async (): Promise<readonly string[]> => {
 };
 
 const eventually = (expected: readonly string[]): Promise<void> =>
-  vi.waitFor(async () => expect(await registrations()).toEqual(expected), { timeout: 5_000 });
+  vi.waitFor(async () => expect(await registrations()).toEqual(expected));
 
 test("every account is registered with its own wishes, also one that was never on screen since the start", async () => {
   setLanguage("en");
@@ -54,16 +54,18 @@ test("every account is registered with its own wishes, also one that was never o
 
 test("a turn that ends right after a restart is told by the backend alone", async () => {
   await eventually(["Anna zh loud", "Ben zh loud"]);
-  world.network.faults.add({ match: { path: "/push_devices", method: "POST" }, delayMs: 3_000 });
+  const registration = Promise.withResolvers<void>();
+  world.network.faults.add({ match: { path: "/push_devices", method: "POST" }, before: () => registration.promise });
   await phone.start();
   phone.setActive(false);
   const told = vi.fn();
   api.notifications.onNotice(told);
   const { id: canvasId } = await api.canvas.create("Ben's");
   await api.node.send({ canvasId, parentId: null, content: "Hi", providerId: openAiProviderId, model: "gpt-6-luna" });
-  await vi.waitFor(() => expect(told).toHaveBeenCalled(), { timeout: 2_500 });
+  await vi.waitFor(() => expect(told).toHaveBeenCalled());
   await new Promise((done) => setTimeout(done, 0));
   expect(phone.notifications.size).toBe(0);
+  registration.resolve();
 });
 
 test("nothing is sent any more for whoever signs out or is forgotten", async () => {
