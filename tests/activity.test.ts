@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { projectPath } from "#emulators/computer/home/home-folder.ts";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
 import { codexAgentProviderId, newId } from "#engine/shared/identifiers.ts";
+import { addCloudCanvas, cloudOf } from "./cloud-canvases.ts";
 import { Fingers } from "./fingers.ts";
 import { openWorld, type Phone, type World } from "./whole-app.ts";
 
@@ -55,9 +56,13 @@ const startAgent = ({ page }: Phone, content: string) =>
     },
   );
 
+const note = { question: "Ask about the subsidy", answer: "", parent: null, isNote: true };
+
 test("what ends, fails and asks finds the user once on each phone, and is read on both", async () => {
   const [mei, lin] = [await world.backend.auth.accounts.create(), await world.backend.auth.accounts.create()];
   await world.openComputer(mei, { name: "Study" });
+  // Both phones open this canvas. Without one, they would open the first that comes, and its question would ask by itself.
+  await addCloudCanvas(await cloudOf(world, mei), "Tides", [note]);
   const near = await world.openPhone("android", { screen: "phone" });
   const far = await world.openPhone("android", { screen: "wide" });
   const answer = Promise.withResolvers<void>();

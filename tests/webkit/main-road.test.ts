@@ -28,7 +28,10 @@ test("the app works in WebKit, which every iPhone runs", async () => {
   await page.resize(447, 882);
   await page.goto(`${world.phoneUrl}/?phone=ios`);
   await page.evaluate(() => {
-    const note = (fault: unknown): void => sessionStorage.setItem("uncaught", String(fault));
+    const note = (fault: unknown): void => {
+      // This one only says that the rest is measured in the next frame.
+      if (!/^ResizeObserver loop/.test(String(fault))) sessionStorage.setItem("uncaught", String(fault));
+    };
     window.addEventListener("error", ({ message }) => note(message));
     window.addEventListener("unhandledrejection", ({ reason }) => note(reason));
   });
