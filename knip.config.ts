@@ -15,11 +15,6 @@ export default {
   ignoreDependencies: ["@capacitor/android", "@capacitor/ios"],
   ignoreBinaries: ["apt-get", "Xvfb", "WebKitWebDriver"],
   ignoreIssues: {
-    // Built before what will use them. Each goes from this list with its first user.
-    "{engine/remote,emulators/computer}/**": ["files", "exports", "types"],
-    "engine/language/translate-agent-message.ts": ["exports"],
-    "engine/theme/theme.ts": ["exports"],
-    "ui/store/account/provider-actions.ts": ["exports"],
     // Two addresses that are the same today.
     "engine/shared/build-settings.ts": ["exports", "duplicates"],
   },

@@ -1,6 +1,5 @@
 import type { Language } from "#engine/shared/language-choice.ts";
 import { agentMessageTranslations, importRefusalMessages } from "./agent-messages.ts";
-import { getLanguage } from "./language-store.ts";
 
 /**
  * Agents write Chinese, some messages with the English behind it. They are stored as they came and translated where
@@ -11,8 +10,6 @@ export const translateAgentMessage = (text: string, language: Language): string 
   if (language !== "en") return message.replace(bilingualCredentialError, chineseCredentialError);
   return longestFirst.reduce((result, [chinese, english]) => result.replaceAll(chinese, english), message);
 };
-
-export const translateAgentText = (text: string): string => translateAgentMessage(text, getLanguage());
 
 /** The refusal in its Chinese form, whichever language and wrapping it arrived in. */
 export const matchImportRefusal = (text: string): string | null => {

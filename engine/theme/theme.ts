@@ -1,7 +1,6 @@
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import {
   darkSchemeQuery,
-  type ResolvedTheme,
   type ThemePreference,
   type ThemeSnapshot,
   themeBackgroundColor,
@@ -27,4 +26,3 @@ export const themeStore = createThemeStore({
 
 export const setThemePreference = (preference: unknown): void => themeStore.setPreference(preference);
 export const getThemePreference = (): ThemePreference => themeStore.getSnapshot().preference;
-export const getResolvedTheme = (): ResolvedTheme => themeStore.getSnapshot().resolved;

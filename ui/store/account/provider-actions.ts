@@ -27,13 +27,6 @@ export const refreshAllProviderModels = (force = true): Promise<void> => {
 const showProviders = (listed: readonly Provider[]): void =>
   appStore.setState(({ providers }) => ({ providers: shareStructure(providers, listed) }));
 
-/** The settings are read again too: the engine replaces a chosen model that is gone. */
-export const refreshProviderModels = async (providerId: string): Promise<Provider> => {
-  const refreshed = await api.provider.refreshModels(providerId);
-  await Promise.all([refreshProviders(), refreshSettings()]);
-  return appStore.getState().providers.find(({ id }) => id === refreshed.id) ?? refreshed;
-};
-
 export const saveProvider = async (request: ProviderSaveRequest): Promise<ProviderView> => {
   const saved = await api.provider.save(request);
   await refreshProviders();
