@@ -53,6 +53,14 @@ const answerStages: ReadonlySet<OnboardingStage> = new Set(["response", "read", 
 
 export const isAnswerStage = (stage: OnboardingStage): boolean => answerStages.has(stage);
 
+/** The controls of the composer, each with a note. */
+export const isToolsOverview = ({ stage, toolStep }: GuideScene): boolean => stage === "tools" && toolStep === 0;
+
+/** Whether the guide waits for a message that the composer would send from the right card. */
+export const isInputStage = (scene: GuideScene): boolean =>
+  !(scene.needsOpenCard || scene.questionPending || scene.paused || scene.wrongCardSelected) &&
+  (scene.stage === "compose" || scene.stage === "followup" || scene.stage === "branch");
+
 /** On a phone the closing detail panel hands the coach over to the canvas, which alone moves it meanwhile. */
 export const isHandingOver = ({ stage, mobileLayout, detailVisible }: GuideScene): boolean =>
   mobileLayout && detailVisible && (stage === "select" || stage === "finish");

@@ -1,5 +1,12 @@
+import { createPortal } from "react-dom";
+import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
 import type { GuideScene } from "../guide-scene.ts";
+import type { TargetMark } from "./marks/guide-marks.ts";
+import { ScopeHighlight } from "./marks/scope-highlight.tsx";
+import { GuideSwipeDemo } from "./marks/swipe-demo.tsx";
+import { ToolHighlight } from "./marks/tool-highlight.tsx";
 import type { GuidePlacement } from "./use-guide-placement.ts";
+import "./guide-highlights.css";
 
 export interface GuideHighlightsProps {
   readonly scene: GuideScene;
@@ -9,6 +16,45 @@ export interface GuideHighlightsProps {
   readonly onOpenCanvasList: () => void;
 }
 
-/** All that the guide draws over the page besides its coach. */
-export const GuideHighlights = ({ placement: { marks } }: GuideHighlightsProps) =>
-  marks.target && <i className="guide-ring" aria-hidden="true" style={{ ...marks.target.area }} />;
+/** All that the guide draws over the page besides its coach. It says nothing that the coach does not say too. */
+export const GuideHighlights = ({ scene, placement, onShowCanvas, onOpenCanvasList }: GuideHighlightsProps) => {
+  const { marks, rippledCard } = placement;
+  const { stage, paused, canvasListVisible } = scene;
+  const showsSwipes = isPhonePlatform() && !paused;
+  return (
+    <>
+      <div aria-hidden="true">
+        {marks.target && <TargetHighlight {...marks.target} />}
+        {marks.scopes.map((mark) => (
+          <ScopeHighlight key={mark.scope} isAwaited={stage !== "local-search"} {...mark} />
+        ))}
+        {marks.tools.map((mark) => (
+          <ToolHighlight key={mark.index} {...mark} />
+        ))}
+      </div>
+      {rippledCard && createPortal(ripple, rippledCard)}
+      {showsSwipes && stage === "close-detail" && <GuideSwipeDemo kind={stage} onSwipe={onShowCanvas} />}
+      {showsSwipes && stage === "canvas-list" && !canvasListVisible && (
+        <GuideSwipeDemo kind={stage} onSwipe={onOpenCanvasList} />
+      )}
+    </>
+  );
+};
+
+const TargetHighlight = ({ kind, area }: TargetMark) => (
+  <div
+    className={["onboarding-highlight", targetClasses[kind]].filter(Boolean).join(" ")}
+    data-guide-target={kind === "send" ? "send" : "content"}
+    style={area}
+  />
+);
+
+const targetClasses: Readonly<Record<TargetMark["kind"], string | null>> = {
+  send: "onboarding-highlight-action",
+  input: "onboarding-highlight-input",
+  other: null,
+};
+
+const ripple = (
+  <span className="onboarding-highlight-card onboarding-card-attached" data-guide-target="card" aria-hidden="true" />
+);
