@@ -1,11 +1,11 @@
 import { createPortal } from "react-dom";
 import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
 import type { GuideScene } from "../guide-scene.ts";
+import type { GuidePlacement } from "./guide-placement.ts";
 import type { TargetMark } from "./marks/guide-marks.ts";
 import { ScopeHighlight } from "./marks/scope-highlight.tsx";
 import { GuideSwipeDemo } from "./marks/swipe-demo.tsx";
 import { ToolHighlight } from "./marks/tool-highlight.tsx";
-import type { GuidePlacement } from "./use-guide-placement.ts";
 import "./guide-highlights.css";
 
 export interface GuideHighlightsProps {

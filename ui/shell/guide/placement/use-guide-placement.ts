@@ -2,35 +2,12 @@ import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } fro
 import { flushSync } from "react-dom";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import { type GuideScene, isFollowingCard, isToolsOverview } from "../guide-scene.ts";
-import { type GuideMarks, noMarks } from "./marks/guide-marks.ts";
+import { type GuidePlacement, nothingPlaced } from "./guide-placement.ts";
 import { CoachMover } from "./page/coach-mover.ts";
 import { followCard } from "./passes/follow-card.ts";
 import { frameCards, framesCards } from "./passes/frame-cards.ts";
 import { GuideSurvey } from "./passes/guide-survey.ts";
 import { onPageFrames } from "./passes/on-frames.ts";
-
-export interface GuidePlacement {
-  /** A press of Send would send the draft now. */
-  readonly sendReady: boolean;
-  /** The canvas stands free beside the detail panel, with room for the coach above a card. */
-  readonly canvasWide: boolean;
-  /** Whether the canvas's own search is still to be shown; null while the page does not tell. */
-  readonly localSearchPending: boolean | null;
-  /** Whether what the stage asks for is in sight. */
-  readonly hasTarget: boolean;
-  /** The element of a card on the canvas that gets the ripples, inside it, so that they move with it. */
-  readonly rippledCard: Element | null;
-  readonly marks: GuideMarks;
-}
-
-const nothingPlaced: GuidePlacement = {
-  sendReady: false,
-  canvasWide: false,
-  localSearchPending: null,
-  hasTarget: false,
-  rippledCard: null,
-  marks: noMarks,
-};
 
 /**
  * Keeps the coach beside what the guide points at, or above its first card. It moves the coach's element itself, and

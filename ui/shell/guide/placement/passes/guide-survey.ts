@@ -11,13 +11,13 @@ import {
 } from "../geometry/coach-place.ts";
 import { placeScopeLabels } from "../geometry/scope-labels.ts";
 import { placeToolNotes, spotAboveNotes } from "../geometry/tool-notes.ts";
+import type { GuidePlacement } from "../guide-placement.ts";
 import type { ScopeBox, ScopeMark, TargetMark, ToolBox, ToolMark } from "../marks/guide-marks.ts";
 import type { CoachMover } from "../page/coach-mover.ts";
 import { isLocalSearchPending, scopeBoxes } from "../page/entries.ts";
 import { findTargets } from "../page/find-targets.ts";
 import * as page from "../page/guide-elements.ts";
 import { boxOf, Sight } from "../page/sight.ts";
-import type { GuidePlacement } from "../use-guide-placement.ts";
 
 /** Looks at the page again and again during one scene of the guide, and keeps the coach in its place. */
 export class GuideSurvey {
