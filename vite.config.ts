@@ -40,13 +40,31 @@ const woff2FontsOnly = {
     }),
 };
 
+/**
+ * The canvas library comes as one file that names each component for debugging and then wraps it. Both may have effects for
+ * all that a bundler knows, so it would keep the components that nobody uses.
+ */
+const unusedCanvasParts = (): Plugin => ({
+  name: "unused-canvas-parts",
+  transform: {
+    filter: { id: /@xyflow\/react\/dist\/index\.js$/ },
+    handler: (code) => ({
+      code: code.replace(
+        /([\w$]+)\.displayName=`\w+`;(const|var) ([\w$]+)=([\w$]+)\(\1\)/g,
+        "$2 $3=/* @__PURE__ */$4($1)",
+      ),
+      map: null,
+    }),
+  },
+});
+
 export default defineConfig({
   root: "page",
   publicDir: false,
   base: "./",
   envDir: "..",
   envPrefix: "MOSSFERRY_",
-  plugins: [inlineBootScripts()],
+  plugins: [inlineBootScripts(), unusedCanvasParts()],
   css: { postcss: { plugins: [woff2FontsOnly] } },
   build: {
     outDir: "../dist",
