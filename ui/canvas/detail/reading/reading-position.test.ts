@@ -17,7 +17,8 @@ class Panel {
   scrollHeight = 2_000;
   scrollTop = 0;
   cardOffset = 700;
-  time = 1;
+  /** The view has not moved for a while. */
+  rest = (): void => {};
   selections = 0;
   readonly stored = new Map<string, string>();
   memory = new ScrollMemory(storageOver(this.stored));
@@ -33,7 +34,7 @@ class Panel {
   }
 
   open(arrival: Arrival, progress: CardProgress): this {
-    this.#position?.remember();
+    this.#position?.left();
     this.scrollTop = 0;
     const view = {
       measure: () => ({ scrollTop: this.scrollTop, clientHeight: this.clientHeight, scrollHeight: this.scrollHeight }),
@@ -43,7 +44,13 @@ class Panel {
         this.selections += 1;
       },
     };
-    const surroundings = { view, memory: this.memory, now: () => this.time };
+    const afterRest = (callback: () => void) => {
+      this.rest = callback;
+      return () => {
+        this.rest = () => {};
+      };
+    };
+    const surroundings = { view, memory: this.memory, afterRest };
     this.#position = new ReadingPosition({ id: "card", arrival, progress }, surroundings);
     if (this.scrollTop > 0) this.position.scrolled();
     return this;
@@ -235,16 +242,16 @@ describe("a picture that comes into a finished answer", () => {
   });
 });
 
-test("only the reader's own scrolling selects the card in view, for as long as it keeps moving", () => {
+test("only the reader's own scrolling selects the card in view, until it has come to rest", () => {
   const panel = new Panel().open("selected", streaming);
   panel.grow(100);
   expect(panel.selections).toBe(0);
   panel.wheel(-100);
-  for (const pause of [200, 200, 300, 10]) {
-    panel.time += pause;
-    panel.scrollBy(-100);
-  }
-  expect(panel.selections).toBe(3);
+  panel.scrollBy(-100);
+  expect(panel.selections).toBe(2);
+  panel.rest();
+  panel.scrollBy(-100);
+  expect(panel.selections).toBe(2);
 });
 
 describe("the memory", () => {

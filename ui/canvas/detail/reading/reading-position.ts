@@ -29,6 +29,9 @@ export interface CardProgress {
 
 export type Direction = "up" | "down";
 
+/** Calls back once the view has come to rest, unless the returned function is called first. */
+export type AfterRest = (callback: () => void) => () => void;
+
 /** Where a part of the text begins and ends: out of sight above the view, wholly inside it, or neither. */
 export type PlaceInView = "above" | "inside" | "beyond";
 
@@ -38,9 +41,6 @@ export type PlaceInView = "above" | "inside" | "beyond";
  */
 type Hold = "stream" | "end" | "card" | number | null;
 
-/** For so long after a wheel, a finger or a key, a scroll event counts as the reader's. */
-const userInputWindowMs = 250;
-
 /**
  * Who moves the view of one opened card. It follows a growing answer until the reader scrolls away from the end, and
  * again when they come back to it; pictures and formulas that arrive late move nothing that is being read.
@@ -49,25 +49,27 @@ export class ReadingPosition {
   readonly #cardId: string;
   readonly #view: ReadingView;
   readonly #memory: ScrollMemory;
-  readonly #now: () => number;
+  readonly #afterRest: AfterRest;
   #progress: CardProgress;
   #hold: Hold;
   /** After the last move, whoever made it. */
   #last: ScrollMetrics;
-  #inputDeadline = 0;
+  /** From a wheel, a finger or a key until the view has come to rest, what moves it is the reader. */
+  #isReaderScrolling = false;
+  #callOffRest = (): void => {};
   /** The height of the content when the reader last asked to go down; null while they do not mean to. */
   #headingFor: number | null = null;
   #touchY: number | null = null;
 
   constructor(
     card: { readonly id: string; readonly arrival: Arrival; readonly progress: CardProgress },
-    surroundings: { readonly view: ReadingView; readonly memory: ScrollMemory; readonly now: () => number },
+    surroundings: { readonly view: ReadingView; readonly memory: ScrollMemory; readonly afterRest: AfterRest },
   ) {
     this.#cardId = card.id;
     this.#progress = card.progress;
     this.#view = surroundings.view;
     this.#memory = surroundings.memory;
-    this.#now = surroundings.now;
+    this.#afterRest = surroundings.afterRest;
     this.#last = this.#view.measure();
 
     if (card.arrival === "top") this.#memory.detach(card.id, card.progress.isStreaming);
@@ -166,7 +168,7 @@ export class ReadingPosition {
 
   /** The reader went to the composer. What its keyboard does to the view is not their scrolling. */
   turnedAway(): void {
-    this.#inputDeadline = 0;
+    this.#isReaderScrolling = false;
     this.#headingFor = null;
   }
 
@@ -181,13 +183,9 @@ export class ReadingPosition {
     }
     this.remember();
 
-    if (this.#now() >= this.#inputDeadline) return;
-    this.#inputDeadline = this.#now() + userInputWindowMs;
-    if (now.scrollTop !== before.scrollTop) this.#view.selectVisibleCard();
-  }
-
-  scrollEnded(): void {
-    this.#inputDeadline = 0;
+    if (!this.#isReaderScrolling || now.scrollTop === before.scrollTop) return;
+    this.#awaitRest();
+    this.#view.selectVisibleCard();
   }
 
   goTo(edge: "top" | "bottom"): void {
@@ -213,9 +211,27 @@ export class ReadingPosition {
     if (typeof this.#hold !== "number") this.#memory.saveOffset(this.#cardId, this.#last.scrollTop);
   }
 
+  /** Another card is shown, or none. */
+  left(): void {
+    this.#callOffRest();
+    this.remember();
+  }
+
   #expectScrolling(direction: Direction): void {
-    this.#inputDeadline = this.#now() + userInputWindowMs;
+    this.#awaitRest();
     this.#headingFor = direction === "down" ? this.#view.measure().scrollHeight : null;
+  }
+
+  /**
+   * The browser's "scrollend" would not do: it also follows a move that the growing answer made, and comes before the
+   * news of the last move.
+   */
+  #awaitRest(): void {
+    this.#callOffRest();
+    this.#isReaderScrolling = true;
+    this.#callOffRest = this.#afterRest(() => {
+      this.#isReaderScrolling = false;
+    });
   }
 
   /** The end that the reader aimed at: while a scroll glides there, the answer has already grown beyond it. */

@@ -75,7 +75,6 @@ export const trackDetailUserScroll = (
   // Whatever a click folds or unfolds stays under the pointer.
   scroller.addEventListener("click", () => position.release(), { ...options, capture: true });
   scroller.addEventListener("scroll", () => position.scrolled(), options);
-  scroller.addEventListener("scrollend", () => position.scrollEnded(), options);
   document.addEventListener("pointerdown", onComposerEntered, { ...options, capture: true });
   document.addEventListener("focusin", onComposerEntered, options);
   document.addEventListener("selectionchange", onSelectionChange, options);

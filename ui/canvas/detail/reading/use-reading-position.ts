@@ -8,6 +8,7 @@ import { detailNodeSelector, mostVisibleDetailCard } from "./most-visible-card.t
 import { type CardProgress, type PlaceInView, ReadingPosition, type ReadingView } from "./reading-position.ts";
 import { ScrollMemory } from "./scroll-memory.ts";
 import { withoutBounce } from "./scroll-metrics.ts";
+import { afterScrollRest } from "./scroll-rest.ts";
 import { type ReaderActions, trackDetailUserScroll } from "./track-user-scroll.ts";
 
 export interface ReadingActions extends ReaderActions {
@@ -36,7 +37,7 @@ export const useReadingPosition = (
     const { cardId: id, arrival } = shown;
     const position = new ReadingPosition(
       { id, arrival, progress: progressOf(appStore.getState(), id) },
-      { view: viewOf(scroller, selectInPlace), memory, now: () => performance.now() },
+      { view: viewOf(scroller, selectInPlace), memory, afterRest: afterScrollRest },
     );
     positionRef.current = position;
 
@@ -48,7 +49,7 @@ export const useReadingPosition = (
       sizes.disconnect();
       stopTracking();
       unsubscribe();
-      position.remember();
+      position.left();
     };
   }, [shown, scrollerRef]);
 
