@@ -1,3 +1,5 @@
+import type { VoiceTrouble } from "./voice/voice-conversations.ts";
+
 /** What goes wrong with a computer. */
 export interface ComputerFaults {
   /** It neither hears nor says anything. */
@@ -20,6 +22,11 @@ export interface ComputerFaults {
   readonly spoiledFiles: "digest" | "size" | "limit" | "key" | null;
   /** Its lists are strange: without titles, endless, with links that lead astray. */
   readonly isOdd: boolean;
+  /**
+   * When somebody wants to talk: its app is too old to answer, it refuses with or without a word, or the connection is lost
+   * and nobody says so.
+   */
+  readonly voice: VoiceTrouble | null;
 }
 
 export const noFaults: ComputerFaults = {
@@ -33,6 +40,7 @@ export const noFaults: ComputerFaults = {
   unknownFields: [],
   spoiledFiles: null,
   isOdd: false,
+  voice: null,
 };
 
 /** For `delayMs`: the longest time that a timer can wait. */

@@ -17,6 +17,7 @@ import { HomeFolder } from "./home/home-folder.ts";
 import { MessageFiles } from "./home/message-files.ts";
 import { createClaudePanels } from "./panels/claude-panels.ts";
 import { createCodexPanels } from "./panels/codex-panels.ts";
+import { VoiceConversations } from "./voice/voice-conversations.ts";
 
 /** A computer with agents that the user's phones reach through the relay. */
 export interface Computer {
@@ -85,9 +86,10 @@ export const startComputer = async ({
       restart: () => void restart(),
     };
     const agents = new Agents({ canvases, cards, workplace, files });
+    const voices = new VoiceConversations();
     const parts: ComputerParts = {
       ...{ home, relay, client, userId, files, agents, questions, sideChats: new SideChats(pace.activityMs * 2) },
-      ...{ claudePanels: createClaudePanels(home), codexPanels: createCodexPanels(home) },
+      ...{ claudePanels: createClaudePanels(home), codexPanels: createCodexPanels(home), voices },
     };
     const app = new AppRun({
       ...{ id, name, relay, faults: () => faults },
@@ -107,11 +109,12 @@ export const startComputer = async ({
         return result;
       },
     });
-    return { app, agents };
+    return { app, agents, voices };
   };
 
   const endApp = async (): Promise<void> => {
     await running.app.end();
+    running.voices.close();
     await running.agents.close("电脑上的应用已关闭 / The app on the computer was closed");
   };
   const restart = async (): Promise<void> => {

@@ -47,9 +47,8 @@ const abilities: Required<DeviceAbilities> = {
   directoryBrowse: true,
   sessionHistory: true,
   commandPanels: true,
-  // The panel "voice" has nobody to talk to.
-  voice: false,
-  voiceStart: false,
+  voice: true,
+  voiceStart: true,
   turnCommands: true,
   codexMentions: true,
   sideChat: true,

@@ -16,6 +16,7 @@ import type { MessageFiles } from "./home/message-files.ts";
 import { type TransferPlace, transferFile } from "./home/transfer-file.ts";
 import type { ClaudePanels } from "./panels/claude-panels.ts";
 import type { CodexPanels } from "./panels/codex-panels.ts";
+import type { VoiceConversations } from "./voice/voice-conversations.ts";
 
 /** What a computer has to do commands with. */
 export interface ComputerParts extends TransferPlace {
@@ -25,6 +26,7 @@ export interface ComputerParts extends TransferPlace {
   readonly sideChats: SideChats;
   readonly claudePanels: ClaudePanels;
   readonly codexPanels: CodexPanels;
+  readonly voices: VoiceConversations;
 }
 
 export const doCommand = async (
@@ -73,6 +75,10 @@ export const doCommand = async (
       return await browse(command, parts, faults);
     case "command": {
       const { commandPanel, directory = directoryOf(canvasId, agents) } = command;
+      if (commandPanel?.command === "voice") {
+        const call = { agents, canvas: canvasFor(command, agents), nodeId: command.nodeId };
+        return { commandPanel: await parts.voices.do(commandPanel, call, faults.voice) };
+      }
       const place = { directory, isOdd: faults.isOdd };
       return { commandPanel: commandPanel && (await parts.codexPanels(commandPanel, place)) };
     }

@@ -4,7 +4,7 @@ import type { HomeFolder } from "../home/home-folder.ts";
 import { diffProject } from "../home/project-diff.ts";
 import { SwitchedItems } from "./switched-items.ts";
 
-/** Answers the slash commands with which Codex is managed. */
+/** Answers the slash commands with which Codex is managed; not "voice", which is a conversation. */
 export type CodexPanels = (request: CommandPanelRequest, place: PanelPlace) => Promise<object>;
 
 export interface PanelPlace {
@@ -34,7 +34,6 @@ export const createCodexPanels = (home: HomeFolder): CodexPanels => {
     const status = statusAfter[action];
     if (status) switched.switch(command, target, status);
     if (isOdd) return oddPanel(command);
-    if (command === "voice") throw new Error("这台电脑没有语音 / This computer has no voice");
     const panel = { title: `/${command} (${pick("模拟", "emulated")})`, items: list(request) };
     if (command === "diff") return { ...panel, diff: await diffProject(home, directory) };
     if (command === "usage") return { ...panel, description: usage[target] ?? usage.cumulative };

@@ -1,4 +1,5 @@
 import { type ComputerFaults, never } from "../../computer-faults.ts";
+import { voiceTroubles } from "../../voice/voice-conversations.ts";
 
 export interface Trouble {
   /** In Chinese and in English. */
@@ -40,5 +41,10 @@ export const troubles: Readonly<Record<string, Trouble>> = {
   spoiled: trouble(`传来的文件有误：${spoiled.join("、")}`, `files arrive wrong: ${spoiled.join(", ")}`, (value) => ({
     spoiledFiles: spoiled.find((known) => known === value) ?? "digest",
   })),
+  voice: trouble(
+    `语音对话有故障：${voiceTroubles.join("、")}`,
+    `there is no talking to it: ${voiceTroubles.join(", ")}`,
+    (value) => ({ voice: voiceTroubles.find((known) => known === value) ?? "refused" }),
+  ),
   odd: trouble("面板和列表内容异常", "its panels and lists are strange", () => ({ isOdd: true })),
 };
