@@ -50,38 +50,41 @@ export const mergeInboxSetting = (
   remoteUpdatedAt: number,
 ): MergedSetting<ConversationInbox> => {
   const mine = readInbox(local);
-  const { value, ahead } = joinInboxes(mine, readInbox(remote, mine));
-  const updatedAt = mergedSettingTime(ahead, value !== mine, localUpdatedAt, remoteUpdatedAt);
-  return { value, upload: ahead, updatedAt };
+  const { value, theirsLacks, shared } = joinInboxes(mine, readInbox(remote, mine));
+  const upload = theirsLacks || shared < Object.keys(mine).length;
+  const updatedAt = mergedSettingTime(upload, value !== mine, localUpdatedAt, remoteUpdatedAt);
+  return { value, upload, updatedAt };
 };
 
 interface JoinedInbox {
   /** The first inbox itself when the other adds nothing, which makes the common case free of copies. */
   readonly value: ConversationInbox;
-  /** The other lacks something of `value`. */
-  readonly ahead: boolean;
+  /** How many entries both have, and whether the other's lack something of `value`. */
+  readonly shared: number;
+  readonly theirsLacks: boolean;
 }
 
 const joinInboxes = (inbox: ConversationInbox, other: ConversationInbox): JoinedInbox => {
   const changes = new Map<string, InboxEntry>();
-  let ahead = false;
+  const added: string[] = [];
+  let theirsLacks = false;
   let shared = 0;
   for (const id in other) {
     const theirs = other[id];
     if (!theirs) continue;
     const mine = ownField(inbox, id);
     if (mine) shared += 1;
+    else added.push(id);
     if (mine && isSameData(mine, theirs)) continue;
     const entry = mine ? joinEntries(mine, theirs) : theirs;
-    ahead ||= entry !== theirs && !isSameData(withoutReplyBody(entry), withoutReplyBody(theirs));
+    theirsLacks ||= entry !== theirs && !isSameData(withoutReplyBody(entry), withoutReplyBody(theirs));
     if (entry !== mine) changes.set(id, entry);
   }
+  if (changes.size === 0) return { value: inbox, shared, theirsLacks };
   const ids = Object.keys(inbox);
-  ahead ||= shared < ids.length;
-  if (changes.size === 0) return { value: inbox, ahead };
-  const added = [...changes.keys()].filter((id) => !Object.hasOwn(inbox, id));
   const ordered = added.length > 0 ? [...ids, ...added].sort(compareText) : ids;
-  return { value: remembered(gather(ordered, (id) => changes.get(id) ?? inbox[id])), ahead };
+  const value = remembered(gather(ordered, (id) => changes.get(id) ?? inbox[id]));
+  return { value, shared, theirsLacks };
 };
 
 /** Another preview of the same answer is not worth an upload: devices cut and choose them differently. */

@@ -60,7 +60,11 @@ export const applyInboxToNotices = (
 const listedEntries = (inbox: ConversationInbox): readonly InboxEntry[] => {
   const known = knownListedEntries.get(inbox);
   if (known) return known;
-  const listed = Object.values(inbox).filter(({ dismissed }) => !dismissed);
+  const listed: InboxEntry[] = [];
+  for (const id in inbox) {
+    const entry = inbox[id];
+    if (entry && !entry.dismissed) listed.push(entry);
+  }
   knownListedEntries.set(inbox, listed);
   return listed;
 };

@@ -90,11 +90,11 @@ const joinReceipts = (receipts: ReadReceipts, others: ReadReceipts): ReadReceipt
   for (const nodeId in others) {
     const mine = ownField(receipts, nodeId);
     const theirs = others[nodeId];
-    if (!theirs || (mine && prevails(mine, theirs))) continue;
+    if (!theirs || mine === theirs || (mine && prevails(mine, theirs))) continue;
     joined ??= { ...receipts };
     joined[nodeId] = theirs;
   }
-  return joined ?? receipts;
+  return joined ? remembered(joined) : receipts;
 };
 
 /** The later mark holds. At the same time a card is read only if both say so; what is left is decided by the text. */
@@ -116,12 +116,23 @@ const sortedText = (receipt: ReadReceipt): string =>
 /** The receipts of an outside value. Returns the value itself when it is in order, so that it is checked without a copy. */
 const readReceipts = (value: unknown): ReadReceipts => {
   const found = plainObjectFrom(value) ?? {};
-  if (isReceiptsMap(found)) return found;
+  if (isKnown(found)) return found;
+  if (isReceiptsMap(found)) return remembered(found);
   const receipts = Object.entries(found).flatMap(([nodeId, receipt]) => {
     const readable = nodeId === "__proto__" ? undefined : readReceipt(receipt);
     return readable ? [[nodeId, readable] as const] : [];
   });
   return Object.fromEntries(receipts);
+};
+
+/** Maps that are in order. They are read-only, so one look at their thousands of receipts is enough. */
+const knownMaps = new WeakSet<object>();
+
+const isKnown = (map: PlainObject): map is ReadReceipts => knownMaps.has(map);
+
+const remembered = (receipts: ReadReceipts): ReadReceipts => {
+  knownMaps.add(receipts);
+  return receipts;
 };
 
 const isReceiptsMap = (map: Readonly<Record<string, unknown>>): map is ReadReceipts => {

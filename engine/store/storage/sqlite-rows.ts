@@ -1,4 +1,5 @@
 import type { SqliteRow, SqliteStatement, SqliteValue } from "#engine/platform/sqlite-connection.ts";
+import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
 import { parseJson, plainObject } from "../records/json-values.ts";
 import { storableText } from "../records/storable-text.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
@@ -105,7 +106,7 @@ export const snapshotStatements = (
     ...canvases.upserts,
     ...nodes.upserts,
     ...providers.upserts,
-    ...singleRowStatements("settings", previous && jsonText(previous.settings), jsonText(next.settings)),
+    ...singleRowStatements("settings", previous && settingsText(previous), settingsText(next)),
     ...memories.upserts,
     ...singleRowStatements("app_metadata", previous && metadataText(previous), metadataText(next)),
   ];
@@ -152,15 +153,31 @@ const sqliteValue = (value: unknown): SqliteValue => {
   return value === null || value === undefined ? null : JSON.stringify(value);
 };
 
+/** The notices and the read receipts among them gather by the thousand, and change one by one. */
+const settingsText = ({ settings }: WorkspaceState): string => jsonText(settings, 2);
+
 const metadataText = (state: WorkspaceState): string =>
   `{${metadataFields.map((field) => `${JSON.stringify(field)}:${jsonText(state[field])}`).join(",")}}`;
 
 const texts = new WeakMap<object, string>();
 
-/** Each object's text is made once: the metadata is written at every save, and most of it stays the same. */
-const jsonText = (value: unknown): string => {
+/**
+ * Each object's text is made once: the settings and the metadata are written whole, and most of them stays the same. Down
+ * to the given depth a text is put together from those of the fields.
+ */
+const jsonText = (value: unknown, depth = 0): string => {
   if (typeof value !== "object" || value === null) return JSON.stringify(value);
-  const text = texts.get(value) ?? JSON.stringify(value);
+  const text =
+    texts.get(value) ?? (depth > 0 && isPlainObject(value) ? joinedText(value, depth) : JSON.stringify(value));
   texts.set(value, text);
   return text;
+};
+
+const joinedText = (object: PlainObject, depth: number): string => {
+  let fields = "";
+  for (const key in object) {
+    if (object[key] !== undefined)
+      fields += `${fields && ","}${JSON.stringify(key)}:${jsonText(object[key], depth - 1)}`;
+  }
+  return `{${fields}}`;
 };

@@ -18,7 +18,7 @@ const takeSettings = async (asked: Promise<Settings>): Promise<void> => {
   if (session.ended) return;
   appStore.setState(({ settings: held, nodes, currentCanvasId, newlyCompletedNodeIds, unreadNodeCanvasIds }) => {
     // Merged, or a card that was read a moment ago would be unread again until its receipt is saved.
-    const receipts = mergeReadReceiptMaps(held?.conversationReadReceipts, answer.conversationReadReceipts);
+    const receipts = mergeReadReceiptMaps(answer.conversationReadReceipts, held?.conversationReadReceipts);
     const newest = isNewest() || !held ? answer : held;
     return {
       settings: shareStructure(held, { ...newest, conversationReadReceipts: receipts }),
