@@ -1,10 +1,10 @@
 import { PostgrestClient } from "@supabase/postgrest-js";
-import { StorageClient } from "@supabase/storage-js";
 import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import { untilAborted } from "#engine/shared/async.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { type AttachmentBucket, createAttachmentBucket } from "./attachment-bucket.ts";
 import { withoutSlash } from "./backend-routes.ts";
 import { fetchWithSignal } from "./fetch-guards.ts";
 
@@ -18,11 +18,8 @@ export interface BackendClient {
     delete(): RowQuery;
   };
   rpc(name: string, values?: Readonly<Record<string, unknown>>): BackendQuery<unknown>;
-  /** The bucket "attachments". */
   readonly attachments: AttachmentBucket;
 }
-
-export type AttachmentBucket = ReturnType<StorageClient["from"]>;
 
 /** Sent when it is waited for. */
 export interface BackendQuery<Data> extends PromiseLike<BackendResult<Data>> {
@@ -87,7 +84,7 @@ export const createBackendClient = (options: BackendClientOptions): BackendClien
       delete: () => ownQuery(rest.from(table).delete()),
     }),
     rpc: (name, values = {}) => ownQuery(rest.rpc(name, values)),
-    attachments: new StorageClient(`${base}/storage/v1`, {}, send).from("attachments"),
+    attachments: createAttachmentBucket(`${base}/storage/v1`, send),
   };
 };
 

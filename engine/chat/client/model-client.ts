@@ -1,23 +1,22 @@
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
-import { createProviderModel } from "./library/provider-model.ts";
 import type { ModelClient } from "./model-turn.ts";
-import { generateModelTurn, generatePromptText, testProviderConnection } from "./one-shot-turn.ts";
-import { isBuiltInArkProvider } from "./reasoning-options.ts";
-import { streamModelTurn } from "./streamed-turn.ts";
 
+/** All that it takes to call a model comes with the first message. */
 export const createModelClient = (http: WebViewHttp): ModelClient => ({
   // What fails here fails again in the call itself, and is told there.
-  prepare: (provider) => void attemptAction("预加载模型组件", () => loadLibrary(http, provider)),
-  streamModelTurn: (request) => streamModelTurn(http, request),
-  generateModelTurn: (request) => generateModelTurn(http, request),
-  generatePromptText: (request) => generatePromptText(http, request),
-  testProviderConnection: (provider, modelId) => testProviderConnection(http, provider, modelId),
+  prepare: (provider) => void attemptAction("预加载模型组件", () => prepareCalls(http, provider)),
+  streamModelTurn: async (request) => (await import("./streamed-turn.ts")).streamModelTurn(http, request),
+  generateModelTurn: async (request) => (await oneShotTurns()).generateModelTurn(http, request),
+  generatePromptText: async (request) => (await oneShotTurns()).generatePromptText(http, request),
+  testProviderConnection: async (provider, modelId) =>
+    (await oneShotTurns()).testProviderConnection(http, provider, modelId),
 });
 
-const loadLibrary = async (http: WebViewHttp, provider: ProviderConfig): Promise<void> => {
-  // Most of its turns do without.
-  if (isBuiltInArkProvider(provider)) return;
-  await Promise.all([import("./library/model-run.ts"), createProviderModel(http, provider, "")]);
+const oneShotTurns = () => import("./one-shot-turn.ts");
+
+const prepareCalls = async (http: WebViewHttp, provider: ProviderConfig): Promise<void> => {
+  const { prepareStreamedTurn } = await import("./streamed-turn.ts");
+  await prepareStreamedTurn(http, provider);
 };

@@ -7,11 +7,11 @@ import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 export interface ModelClient {
   /** Has what calls to the provider need loaded early. They need not wait for it. */
   prepare(provider: ProviderConfig): void;
-  /** Resolves when the turn is over, after exactly one of `onDone` and `onError`. Never fails. */
+  /** Resolves when the turn is over, after exactly one of `onDone` and `onError`. Fails only for want of its code. */
   streamModelTurn(request: StreamedTurnRequest): Promise<void>;
   generateModelTurn(request: ModelTurnRequest): Promise<ModelTurnResult>;
   generatePromptText(request: PromptRequest): Promise<string>;
-  /** Never fails. */
+  /** Fails only for want of its code: the model's failure is a result. */
   testProviderConnection(provider: ResolvedProviderConfig, modelId: string): Promise<ConnectionTest>;
 }
 

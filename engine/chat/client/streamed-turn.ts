@@ -1,5 +1,6 @@
 import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
+import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import { failureText } from "#engine/shared/failures.ts";
@@ -18,6 +19,12 @@ import type { ModelTurnRequest, ModelTurnResult, StreamedTurnRequest, TurnCallba
 import { buildReasoningOptions, defaultReasoningEffort, isBuiltInArkProvider } from "./reasoning-options.ts";
 import { untilStalled } from "./stalled-calls.ts";
 import { prepareTurn, type TurnInput, withSearch } from "./turn-input.ts";
+
+/** Loads the vendors' library. Most turns of a built-in Ark provider do without. */
+export const prepareStreamedTurn = async (http: WebViewHttp, provider: ProviderConfig): Promise<void> => {
+  if (isBuiltInArkProvider(provider)) return;
+  await Promise.all([import("./library/model-run.ts"), createProviderModel(http, provider, "")]);
+};
 
 export const streamModelTurn = async (http: WebViewHttp, request: StreamedTurnRequest): Promise<void> => {
   const { abortSignal, callbacks } = request;

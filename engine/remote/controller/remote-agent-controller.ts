@@ -1,4 +1,5 @@
 import type { UserInputAnswers } from "#engine/notices/question-activity.ts";
+import { memoizeSuccess } from "#engine/shared/async.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import type { SideChat, StopStatus, TransferredFile } from "../commands/command-result.ts";
 import type { CardResolution, PendingInput, RemoteDevice } from "../devices/device-records.ts";
@@ -6,16 +7,26 @@ import type { RemoteQuestionSet } from "../devices/question-sets.ts";
 import type { UploadableAttachment } from "../relay/relay-attachments.ts";
 import type { AgentMessage } from "./agent-message.ts";
 import type { AgentServices } from "./agent-services.ts";
-import { type CancelledDelivery, cancelDelivery } from "./cancel-delivery.ts";
+import type { CancelledDelivery } from "./cancel-delivery.ts";
 import { CardOwners } from "./card-owners.ts";
 import { type ControllerState, createControllerState } from "./controller-state.ts";
 import type { SentMessage } from "./delivery/delivery-records.ts";
-import { appendInput, type LiveInput, liveInput, pendingInputs, removeInput, resumeQueue } from "./live-input.ts";
-import { answer, questions } from "./questions.ts";
-import { send } from "./send-message.ts";
-import { sideChatClose, sideChatGet, sideChatOpen, sideChatSend } from "./side-chats.ts";
-import { cancel } from "./stop-turn.ts";
-import { transferFile } from "./transfer-file.ts";
+import type { LiveInput } from "./live-input.ts";
+import { questions } from "./questions.ts";
+
+/** What sends commands comes with the first of them. It comes as one, so that calls are begun in the order in which they are made. */
+const requests = memoizeSuccess(async () => {
+  const [sending, cancelling, stopping, inputs, answering, sideChats, transfers] = await Promise.all([
+    import("./send-message.ts"),
+    import("./cancel-delivery.ts"),
+    import("./stop-turn.ts"),
+    import("./live-input.ts"),
+    import("./answer-questions.ts"),
+    import("./side-chats.ts"),
+    import("./transfer-file.ts"),
+  ]);
+  return { ...sending, ...cancelling, ...stopping, ...inputs, ...answering, ...sideChats, ...transfers };
+});
 
 /**
  * The agents on the user's computers, as one account's workspace reaches them.
@@ -44,74 +55,74 @@ export class RemoteAgentController {
   }
 
   /** Resolves when the message has its card, or was taken back. */
-  send(message: AgentMessage): Promise<SentMessage> {
-    return send(this.#state, message);
+  async send(message: AgentMessage): Promise<SentMessage> {
+    return (await requests()).send(this.#state, message);
   }
 
   /** Takes a message back that is still on its way. */
-  cancelDelivery(deliveryId: string): Promise<CancelledDelivery> {
-    return cancelDelivery(this.#state, deliveryId);
+  async cancelDelivery(deliveryId: string): Promise<CancelledDelivery> {
+    return (await requests()).cancelDelivery(this.#state, deliveryId);
   }
 
   /** Stops the card's turn. */
-  cancel(nodeId: string): Promise<{ readonly status: StopStatus }> {
-    return cancel(this.#state, nodeId);
+  async cancel(nodeId: string): Promise<{ readonly status: StopStatus }> {
+    return (await requests()).cancel(this.#state, nodeId);
   }
 
   /** Says something to a running turn. The card may be a delivery. */
-  liveInput(nodeId: string, input: LiveInput): Promise<void> {
-    return liveInput(this.#state, nodeId, input);
+  async liveInput(nodeId: string, input: LiveInput): Promise<void> {
+    return (await requests()).liveInput(this.#state, nodeId, input);
   }
 
-  pendingInputs(nodeId: string): Promise<readonly PendingInput[]> {
-    return pendingInputs(this.#state, nodeId);
+  async pendingInputs(nodeId: string): Promise<readonly PendingInput[]> {
+    return (await requests()).pendingInputs(this.#state, nodeId);
   }
 
-  appendInput(nodeId: string, inputId: string): Promise<string | undefined> {
-    return appendInput(this.#state, nodeId, inputId);
+  async appendInput(nodeId: string, inputId: string): Promise<string | undefined> {
+    return (await requests()).appendInput(this.#state, nodeId, inputId);
   }
 
-  removeInput(nodeId: string, inputId: string): Promise<void> {
-    return removeInput(this.#state, nodeId, inputId);
+  async removeInput(nodeId: string, inputId: string): Promise<void> {
+    return (await requests()).removeInput(this.#state, nodeId, inputId);
   }
 
-  resumeQueue(nodeId: string): Promise<{ readonly nodeId: string }> {
-    return resumeQueue(this.#state, nodeId);
+  async resumeQueue(nodeId: string): Promise<{ readonly nodeId: string }> {
+    return (await requests()).resumeQueue(this.#state, nodeId);
   }
 
   questions(): Promise<readonly RemoteQuestionSet[]> {
     return questions(this.#state);
   }
 
-  answer(
+  async answer(
     questionId: string,
     answers: UserInputAnswers | null,
     attachments?: readonly UploadableAttachment[],
   ): Promise<{ readonly nodeId: string }> {
-    return answer(this.#state, questionId, answers, attachments);
+    return (await requests()).answer(this.#state, questionId, answers, attachments);
   }
 
-  sideChatOpen(nodeId: string): Promise<SideChat> {
-    return sideChatOpen(this.#state, nodeId);
+  async sideChatOpen(nodeId: string): Promise<SideChat> {
+    return (await requests()).sideChatOpen(this.#state, nodeId);
   }
 
-  sideChatGet(sideChatId: string): Promise<SideChat> {
-    return sideChatGet(this.#state, sideChatId);
+  async sideChatGet(sideChatId: string): Promise<SideChat> {
+    return (await requests()).sideChatGet(this.#state, sideChatId);
   }
 
-  sideChatSend(sideChatId: string, text: string): Promise<SideChat> {
-    return sideChatSend(this.#state, sideChatId, text);
+  async sideChatSend(sideChatId: string, text: string): Promise<SideChat> {
+    return (await requests()).sideChatSend(this.#state, sideChatId, text);
   }
 
-  sideChatClose(sideChatId: string): Promise<void> {
-    return sideChatClose(this.#state, sideChatId);
+  async sideChatClose(sideChatId: string): Promise<void> {
+    return (await requests()).sideChatClose(this.#state, sideChatId);
   }
 
-  transferFile(
+  async transferFile(
     nodeId: string,
     path: string,
     onProgress?: (progress: DeliveryProgress) => void,
   ): Promise<TransferredFile> {
-    return transferFile(this.#state, nodeId, path, onProgress);
+    return (await requests()).transferFile(this.#state, nodeId, path, onProgress);
   }
 }

@@ -3,16 +3,10 @@ import type { MemoryAttachment, RemoteAttachment } from "#engine/context/attachm
 import type { Wait } from "#engine/shared/async.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
 import type { RemoteCommand } from "../commands/envelope.ts";
-import { validateRemoteCommand } from "../commands/validate-command.ts";
 import { deviceFreshnessMs, type RemoteDevice } from "../devices/device-records.ts";
 import { parseDevice } from "../devices/parse-device.ts";
 import { type CommandState, isOpen, parseCommandRow, type RemoteCommandRow } from "./command-row.ts";
-import {
-  downloadAttachments,
-  type UploadableAttachment,
-  type UploadOptions,
-  uploadAttachments,
-} from "./relay-attachments.ts";
+import type { UploadableAttachment, UploadOptions } from "./relay-attachments.ts";
 import { type RelayAccount, RelayConnection, type RelayRequest } from "./relay-connection.ts";
 import { enqueueRefusal, RemoteAgentConnectionError, relayRefusal } from "./relay-errors.ts";
 import { readTransferProgress } from "./transfer-progress.ts";
@@ -106,6 +100,7 @@ export class RemoteAgentCloud {
 
   /** Puts the command into its computer's queue. One that is there already is not put there again. */
   async submit(command: RemoteCommand, signal?: AbortSignal): Promise<RemoteCommandRow> {
+    const { validateRemoteCommand } = await import("../commands/validate-command.ts");
     const checked = validateRemoteCommand(command);
     const row = await this.#relay.call(
       "remote_agent_enqueue",
@@ -127,6 +122,7 @@ export class RemoteAgentCloud {
     owner: string,
     options?: UploadOptions,
   ): Promise<readonly RemoteAttachment[]> {
+    const { uploadAttachments } = await import("./relay-attachments.ts");
     const uploaded = await uploadAttachments(this.#relay, items, owner, options);
     for (const [index, attachment] of uploaded.entries()) {
       const item = items[index];
@@ -136,11 +132,12 @@ export class RemoteAgentCloud {
   }
 
   /** Fetches such files back, and checks that they are what was laid down. */
-  downloadAttachments(
+  async downloadAttachments(
     attachments: readonly RemoteAttachment[],
     owner: string,
     timeoutMs?: number,
   ): Promise<readonly MemoryAttachment[]> {
+    const { downloadAttachments } = await import("./relay-attachments.ts");
     return downloadAttachments(this.#relay, attachments, owner, timeoutMs);
   }
 

@@ -3,7 +3,7 @@ import { createError } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import { isAttachmentIntact } from "#engine/store/records/attachment-content.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
-import type { AttachmentBucket } from "../../http/backend-client.ts";
+import type { AttachmentBucket } from "../../http/attachment-bucket.ts";
 import { stepError, stepFailure } from "../backend-results.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 

@@ -1,4 +1,4 @@
-import type { AttachmentBucket } from "#engine/backend/http/backend-client.ts";
+import type { AttachmentBucket } from "#engine/backend/http/attachment-bucket.ts";
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { decodeMarkdown, isLocalFilePath } from "#engine/remote/commands/local-paths.ts";
 import { downloadFile } from "#engine/remote/files/file-download.ts";
