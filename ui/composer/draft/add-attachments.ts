@@ -17,12 +17,24 @@ import { imagesIn, readPastedImages } from "./pasted-images.ts";
 
 /** Opens the phone's picker. A choice that comes back to another card than it was made for is dropped. */
 export const pickAttachments = (rules: AttachmentRules, kind: "image" | "file"): Promise<void> => {
-  const key = shownKey();
-  return addToDraft(key, rules, async () => {
+  const isShown = rememberDraft();
+  return addToDraft(shownKey(), rules, async () => {
     const intake = await api.attachment.pick(kind, rules.forAgent);
-    return key === shownKey() ? intake : null;
+    return isShown() ? intake : null;
   });
 };
+
+/** Tells later whether the same message is still being written: no other card or canvas was chosen, and none begun. */
+export const rememberDraft = (): (() => boolean) => {
+  const key = shownKey();
+  const { composerResetTick } = appStore.getState();
+  return () => key === shownKey() && composerResetTick === appStore.getState().composerResetTick;
+};
+
+export interface CollectedFiles extends AttachmentIntake {
+  /** Shown as they stand, before the translated errors. */
+  readonly refusals?: readonly string[];
+}
 
 export const importArxivPaper = async (rules: AttachmentRules): Promise<void> => {
   const key = shownKey();
@@ -50,11 +62,11 @@ const pastes = createSerialQueue();
 export const addPastedImages = (rules: AttachmentRules, images: readonly File[]): Promise<void> => {
   const key = shownKey();
   const session = storeSession();
-  const collect = async (): Promise<AttachmentIntake | null> => {
+  const collect = async (): Promise<CollectedFiles | null> => {
     const { accepted, refusals } = await readPastedImages(getPendingAttachments(key), images);
     if (session.ended) return null;
     const { files, errors } = await api.attachment.prepareClipboard(accepted);
-    return { files, errors: [...refusals, ...errors] };
+    return { files, errors, refusals };
   };
   return pastes(() => addToDraft(key, rules, collect));
 };
@@ -66,7 +78,7 @@ export const addPastedImages = (rules: AttachmentRules, images: readonly File[])
 export const addToDraft = async (
   key: string,
   rules: AttachmentRules,
-  collect: () => Promise<AttachmentIntake | null>,
+  collect: () => Promise<CollectedFiles | null>,
 ): Promise<void> => {
   const session = storeSession();
   countPreparing(1);
@@ -81,7 +93,8 @@ export const addToDraft = async (
     const { accepted, refusals } = rules.filter(getPendingAttachments(key), sound);
     if (accepted.length > 0) addPendingAttachments(accepted, key);
     const errors = [...intake.errors, ...damages].map(translateError);
-    if (errors.length + refusals.length > 0) setBanner([...errors, ...refusals].join(pickText(";", "; ")));
+    const told = [...(intake.refusals ?? []), ...errors, ...refusals];
+    if (told.length > 0) setBanner(told.join(pickText(";", "; ")));
   } catch (error) {
     if (!session.ended) setBanner(cleanErrorMessage(error));
   } finally {

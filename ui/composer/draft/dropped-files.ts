@@ -8,7 +8,7 @@ import { createError, failureText } from "#engine/shared/failures.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { addToDraft } from "./add-attachments.ts";
+import { addToDraft, rememberDraft } from "./add-attachments.ts";
 import type { AttachmentRules } from "./attachment-rules.ts";
 
 const maxFileMegabytes = 64;
@@ -19,14 +19,14 @@ const maxTotalMegabytes = 128;
  * before they are read, they are forgotten.
  */
 export const addDroppedFiles = (rules: AttachmentRules, files: readonly File[]): Promise<void> => {
-  const key = shownKey();
-  return addToDraft(key, rules, async () => {
+  const isShown = rememberDraft();
+  return addToDraft(currentDraftKey(appStore.getState()), rules, async () => {
     try {
       const { read, refusals } = await readDroppedFiles(files);
       const intake = await api.attachment.prepareFiles(read, rules.forAgent);
-      return key === shownKey() ? { files: intake.files, errors: [...refusals, ...intake.errors] } : null;
+      return isShown() ? { ...intake, refusals } : null;
     } catch (error) {
-      if (key !== shownKey()) return null;
+      if (!isShown()) return null;
       throw error;
     }
   });
@@ -43,10 +43,9 @@ export const useDroppedFiles = (take: (files: readonly File[]) => Promise<void>)
     [take],
   );
 
-const shownKey = (): string => currentDraftKey(appStore.getState());
-
 interface DroppedFiles {
   readonly read: readonly OfferedFile[];
+  /** Chinese in every language. */
   readonly refusals: readonly string[];
 }
 

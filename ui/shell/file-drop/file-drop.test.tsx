@@ -5,6 +5,7 @@ import { prepareDroppedFiles } from "#engine/context/attachments/attachment-inta
 import { setLanguage } from "#engine/language/language-store.ts";
 import { getPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { appStore } from "#ui/store/app-store.ts";
+import { createCanvas } from "#ui/store/canvases/canvas-list.ts";
 import { resetAppStore } from "#ui/store/reset-app-store.ts";
 import { FileDrop } from "./file-drop.tsx";
 
@@ -36,8 +37,8 @@ test("what can be used of a drop joins the draft, and the banner says why the re
   drop([whole, half, folder, pdf("tides.pdf")]);
   await vi.waitFor(() => expect(names()).toEqual(["tides.pdf"]));
   expect(appStore.getState().banner?.split("; ")).toEqual([
-    "film: file exceeds 64 MB",
-    "empty: the file is empty",
+    "film:文件超过 64MB",
+    "empty:文件内容为空",
     "folder:A requested file or directory could not be found",
   ]);
 });
@@ -45,15 +46,18 @@ test("what can be used of a drop joins the draft, and the banner says why the re
 test("of eleven files ten are taken", async () => {
   drop(Array.from({ length: 11 }, (_, index) => pdf(`${index}.pdf`)));
   await vi.waitFor(() => expect(names()).toHaveLength(10));
-  expect(appStore.getState().banner).toBe("You can add up to 10 files at a time");
+  expect(appStore.getState().banner).toBe("一次最多添加 10 个附件");
 });
 
-test("files that are read when the user is elsewhere are forgotten, errors included", async () => {
+test.each([
+  ["elsewhere", async () => appStore.setState({ currentCanvasId: "other" })],
+  ["at a new beginning", createCanvas],
+])("files that are read when the user is %s are forgotten, errors included", async (_, leave) => {
   const reading = Promise.withResolvers<never>();
   prepareFiles.mockReturnValueOnce(reading.promise);
   drop([pdf("tides.pdf")]);
   await vi.waitFor(() => expect(prepareFiles).toHaveBeenCalled());
-  appStore.setState({ currentCanvasId: "other" });
+  await act(leave);
   reading.reject(new Error("The disk is full"));
   await act(async () => void (await new Promise((done) => setTimeout(done, 0))));
   expect([appStore.getState().banner, appStore.getState().pendingAttachmentDrafts.size]).toEqual([null, 0]);
