@@ -11,6 +11,7 @@ import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts"
 
 const phone = { width: 390, height: 844 };
 const home: Viewport = { x: 0, y: 0, zoom: 1 };
+let guideStage: string | null;
 
 beforeEach(() => {
   const items = new Map<string, string>();
@@ -20,7 +21,9 @@ beforeEach(() => {
   vi.stubGlobal("localStorage", { getItem: items.get.bind(items), setItem: items.set.bind(items) });
   vi.stubGlobal("matchMedia", () => ({ matches: false }));
   vi.stubGlobal("window", new EventTarget());
-  vi.stubGlobal("document", new EventTarget());
+  guideStage = null;
+  const querySelector = () => guideStage && { dataset: { guideStage } };
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { querySelector }));
 });
 
 const ends: (() => void)[] = [];
@@ -189,6 +192,33 @@ describe("the view", () => {
     appStore.setState({ canvasFocusRequest: { canvasId: "canvas", nodeId: "a", gently: true } });
     rest();
     expect(board.camera.viewport).toEqual({ ...expected, zoom: 0.5 });
+  });
+
+  test("is left to the guide while that frames cards", () => {
+    const board = openBoard([card("a", null, { position: { x: 600, y: 900 } })]);
+    ends.push(
+      serveFocusRequests(board),
+      revealLostCards(board, () => "a"),
+      keepCardsInSight(board),
+    );
+    const ask = (gently?: boolean) =>
+      appStore.setState({ canvasFocusRequest: { canvasId: "canvas", nodeId: "a", gently } });
+    guideStage = "read";
+    measure(board, 100);
+    for (const request of [() => ask(), () => ask(true), () => board.sizeChanged({ width: 390, height: 400 })]) {
+      request();
+      rest();
+      expect(board.camera.viewport).toEqual(home);
+      expect(appStore.getState().canvasFocusRequest).toBeNull();
+    }
+
+    endKeeping();
+    guideStage = "branch";
+    ask();
+    vi.advanceTimersByTime(300);
+    expect(board.cardAt({ x: 195, y: 200 })).toBeNull();
+    rest();
+    expect(board.cardAt({ x: 195, y: 200 })).toBe("a");
   });
 
   test("follows the open card when a panel covers it, and a note when the keyboard does", () => {

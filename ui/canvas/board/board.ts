@@ -2,6 +2,7 @@ import type { NodeChange } from "@xyflow/react";
 import { createStore, type StoreApi } from "zustand";
 import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
+import type { GuideFocusRequest } from "#engine/shared/window-events.ts";
 import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { savePosition } from "#ui/store/editing/card-geometry.ts";
@@ -32,6 +33,8 @@ export interface BoardState extends Sight {
   readonly size: Size | null;
   /** The card that the app wants brought into view. */
   readonly requestedId: string | null;
+  /** The cards that the guide for newcomers points at. */
+  readonly guideFocus: GuideFocusRequest | null;
 }
 
 const emptyBoard: Omit<BoardState, "viewport"> = {
@@ -40,6 +43,7 @@ const emptyBoard: Omit<BoardState, "viewport"> = {
   mounted: [],
   size: null,
   requestedId: null,
+  guideFocus: null,
   drawnArea: null,
   mountedArea: null,
 };
@@ -123,6 +127,11 @@ export class Board {
     this.#show({});
   }
 
+  /** Keeps the cards on the page for as long as the guide points at them. */
+  pointGuideAt(guideFocus: GuideFocusRequest | null): void {
+    this.#show({ guideFocus });
+  }
+
   /** `isLifted` shows the card raised, as after a long press. */
   beginDrag(id: string, isLifted: boolean): void {
     const { nodes } = this.store.getState();
@@ -186,7 +195,8 @@ export class Board {
   #show(change: Partial<BoardState>, mountsAtMost = 0): void {
     const state = { ...this.store.getState(), ...change };
     const heldId = this.#held()?.id ?? null;
-    const keptIds = new Set([this.#cards.selectedId, state.requestedId, heldId, ...this.#kept.values()]);
+    const pointedIds = state.guideFocus?.nodeIds ?? [];
+    const keptIds = new Set([this.#cards.selectedId, state.requestedId, heldId, ...pointedIds, ...this.#kept.values()]);
     const { mounted, isComplete } = chooseMounted(state, keptIds, mountsAtMost);
     this.store.setState(isSameList(mounted, state.mounted) ? change : { ...change, mounted });
     if (!isComplete) this.#mountInNextFrame();

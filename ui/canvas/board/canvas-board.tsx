@@ -26,6 +26,7 @@ import { LinesAndTiles } from "./drawing/lines-and-tiles.tsx";
 import { pointedCard, typedInCard } from "./gestures/board-targets.ts";
 import { subscribeToMouseAndKeys } from "./gestures/mouse-and-keys.ts";
 import { subscribeToTouches } from "./gestures/touch-gestures.ts";
+import { serveGuideFocus } from "./guide/guide-focus.ts";
 import { type OpenCardListeners, openCard } from "./open-card.ts";
 import { fitOnFirstShow, keepCardsInSight, serveFocusRequests } from "./view/fits.ts";
 import { markPans } from "./view/pan-mark.ts";
@@ -143,6 +144,7 @@ const useBoard = (canvasId: string, storedViewport: Viewport | null, { isApp }: 
       fitOnFirstShow(board),
       serveFocusRequests(board),
       revealLostCards(board, typedInCard),
+      serveGuideFocus(board),
     ];
     if (isApp && !storedViewport) ends.push(keepCardsInSight(board));
     return () => {

@@ -26,6 +26,8 @@ export interface CardDetailPanelProps extends SentCardRequest {
   readonly onClose: () => void;
   /** Receives the element at the foot into which the composer renders itself. */
   readonly composerHostRef: Ref<HTMLDivElement>;
+  /** The guide for newcomers is open. It speaks of the canvas too, which stays in sight where there is room. */
+  readonly guideActive?: boolean;
 }
 
 /** One card in full, below the whole path that led to it. */
@@ -43,7 +45,7 @@ interface OpenPanelProps extends Omit<CardDetailPanelProps, keyof SentCardReques
 const notReadingSelector = ".composer-shell, [data-mark-unread], [data-onboarding-close-detail]";
 const controlSelector = `button, a, select, [role="button"], dialog, ${textFieldSelector}`;
 
-const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef }: OpenPanelProps) => {
+const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef, guideActive = false }: OpenPanelProps) => {
   const { t } = useLanguage();
   const { cardId } = shown;
   const panelRef = useRef<HTMLElement>(null);
@@ -51,7 +53,8 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef }: OpenPanel
 
   const isMobileLayout = useMediaQuery(mobileLayoutQuery);
   const [isFullScreen, setFullScreen] = useFullScreen();
-  const isOverlay = isFullScreen || isMobileLayout;
+  const sharesWindow = useMediaQuery("(min-width: 768px)") && guideActive;
+  const isOverlay = isFullScreen || (isMobileLayout && !sharesWindow);
   const [width, setWidth] = usePreferredWidth();
   const [fontSize, changeFontSize] = useFontSize();
 
@@ -109,6 +112,7 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef }: OpenPanel
       className="node-detail"
       aria-label={t("方框详情", "Card details")}
       data-overlay={isOverlay || undefined}
+      data-shares-window={sharesWindow || undefined}
       style={{ "--detail-width": `${width}px` } as CSSProperties}
       onClickCapture={({ target }) => liesIn(target, notReadingSelector) || markRead(target)}
     >

@@ -14,6 +14,7 @@ export class Camera {
   readonly #holder: ViewportHolder;
   #frame = 0;
   #easingTo: Viewport | null = null;
+  #animation: Animation | null = null;
 
   constructor(holder: ViewportHolder) {
     this.#holder = holder;
@@ -34,28 +35,49 @@ export class Camera {
   }
 
   /** With no duration the view arrives in the coming frame, so that several calls before it cost one step. */
-  easeTo(target: Viewport, durationMs = easeMs): void {
-    this.stop();
-    this.#easingTo = target;
+  easeTo(target: Viewport, durationMs = easeMs, ease = slowDown): void {
     const start = this.viewport;
     const duration = durationMs > 0 && prefersReducedMotion() ? 0 : durationMs;
     const started = performance.now();
-    const step = (now: number): void => {
+    this.#travelTo(target, (now) => {
       // A frame's time is that of its beginning, which may lie before the event that asked for it.
       const elapsed = Math.max(0, now - started);
-      if (elapsed < duration) {
-        this.#frame = requestAnimationFrame(step);
-        this.#holder.setViewport(between(start, target, 1 - (1 - elapsed / duration) ** 3));
-      } else this.jumpTo(target);
-    };
-    this.#frame = requestAnimationFrame(step);
+      return elapsed < duration ? between(start, target, ease(elapsed / duration)) : null;
+    });
+  }
+
+  /** Moves as a running animation proceeds. Whatever stops the view cancels the animation. */
+  follow(animation: Animation, target: Viewport, viewAt: (progress: number) => Viewport): void {
+    this.#travelTo(target, () => {
+      const progress = animation.effect?.getComputedTiming().progress;
+      return typeof progress === "number" ? viewAt(progress) : null;
+    });
+    this.#animation = animation;
   }
 
   stop(): void {
     cancelAnimationFrame(this.#frame);
     this.#easingTo = null;
+    if (this.#animation?.playState === "running") this.#animation.cancel();
+    this.#animation = null;
+  }
+
+  /** `viewAt` gives the view of each frame, and null when it is time to arrive. */
+  #travelTo(target: Viewport, viewAt: (now: number) => Viewport | null): void {
+    this.stop();
+    this.#easingTo = target;
+    const step = (now: number): void => {
+      const viewport = viewAt(now);
+      if (viewport) {
+        this.#frame = requestAnimationFrame(step);
+        this.#holder.setViewport(viewport);
+      } else this.jumpTo(target);
+    };
+    this.#frame = requestAnimationFrame(step);
   }
 }
+
+const slowDown = (share: number): number => 1 - (1 - share) ** 3;
 
 const between = (start: Viewport, end: Viewport, share: number): Viewport => {
   const at = (key: keyof Viewport): number => start[key] + (end[key] - start[key]) * share;

@@ -2,6 +2,7 @@ import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNodes, boundsOf } from "../cards/board-nodes.ts";
+import { guideAnimationOptions, isGuideFraming, isGuideOpen } from "./guide-stage.ts";
 import { revealCard } from "./reveal.ts";
 import { fittedTo, type Rect, rectsOverlap, shownArea, type Viewport } from "./view-geometry.ts";
 
@@ -13,10 +14,16 @@ export const viewOfAllCards = ({ nodes, size }: BoardState): Viewport | null => 
   return bounds && size && fittedTo(bounds, size, paddingAroundAll);
 };
 
-const showCard = ({ store, camera }: Board, nodeId: string): void => {
-  const { nodes, size } = store.getState();
+const viewOfCard = ({ nodes, size }: BoardState, nodeId: string): Viewport | null => {
   const node = nodes.get(nodeId);
-  if (node && size) camera.jumpTo(fittedTo(node.rect, size, paddingAroundOne));
+  return node && size ? fittedTo(node.rect, size, paddingAroundOne) : null;
+};
+
+const showCard = ({ store, camera }: Board, nodeId: string): void => {
+  const viewport = viewOfCard(store.getState(), nodeId);
+  if (!viewport) return;
+  if (isGuideOpen()) camera.easeTo(viewport, guideAnimationOptions.durationMs, guideAnimationOptions.ease);
+  else camera.jumpTo(viewport);
 };
 
 export const anyCardVisible = (nodes: BoardNodes, area: Rect): boolean =>
@@ -39,24 +46,30 @@ export const keepCardsInSight = (board: Board): Unsubscribe => {
   return inFrameWhen(
     board,
     (state) => state.viewport !== null && state.size !== checkedSize && isLaidOut(state),
-    ({ nodes, viewport, size }) => {
+    (state) => {
+      const { nodes, viewport, size } = state;
+      if (isGuideFraming()) return;
       checkedSize = size;
       if (!viewport || !size || anyCardVisible(nodes, shownArea(viewport, size))) return;
       const all = [...nodes.values()];
       const node = all.find(({ data }) => data.isSelected) ?? all.at(-1);
-      if (node) showCard(board, node.id);
+      const target = node && viewOfCard(state, node.id);
+      if (target) board.camera.jumpTo(target);
     },
   );
 };
 
-/** Brings into view the card that the store asks for. The request waits until that card is on the board. */
+/**
+ * Brings into view the card that the store asks for. The request waits until that card is on the board, and lapses while
+ * the guide frames cards.
+ */
 export const serveFocusRequests = (board: Board): Unsubscribe =>
   inFrameWhen(
     board,
     (state) => state.requestedId !== null && state.nodes.has(state.requestedId) && !!state.viewport && isLaidOut(state),
     ({ requestedId }) => {
       const show = appStore.getState().canvasFocusRequest?.gently ? revealCard : showCard;
-      if (requestedId !== null) show(board, requestedId);
+      if (requestedId !== null && !isGuideFraming()) show(board, requestedId);
       appStore.setState({ canvasFocusRequest: null });
     },
   );

@@ -2,6 +2,7 @@ import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { Size } from "#engine/store/records/workspace-state.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNode, tallestOrdinaryCard } from "../cards/board-nodes.ts";
+import { isGuideFraming } from "./guide-stage.ts";
 import { panBy, type Rect, rectContains, rectsOverlap, shownArea, type Viewport } from "./view-geometry.ts";
 
 /** Slow enough for the eye to follow where the view goes. */
@@ -31,7 +32,7 @@ export const revealLostCards = (board: Board, typedInId: () => string | null): U
       state.size !== before.size
         ? coveredCard(state, before, typedInId())
         : state.nodes !== before.nodes && carriedOffCard(state, before);
-    if (lost) revealCard(board, lost.id);
+    if (lost && !state.guideFocus && !isGuideFraming()) revealCard(board, lost.id);
   });
 
 /** The open card when a panel has taken its part of the board, or the note that the keyboard has. */
