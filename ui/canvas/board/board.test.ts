@@ -199,8 +199,8 @@ describe("the view", () => {
     ends.push(
       serveFocusRequests(board),
       revealLostCards(board, () => "a"),
-      keepCardsInSight(board),
     );
+    const endKeeping = keepCardsInSight(board);
     const ask = (gently?: boolean) =>
       appStore.setState({ canvasFocusRequest: { canvasId: "canvas", nodeId: "a", gently } });
     guideStage = "read";
