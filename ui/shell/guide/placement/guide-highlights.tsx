@@ -25,8 +25,9 @@ export const GuideHighlights = ({ scene, placement, onShowCanvas, onOpenCanvasLi
     <>
       <div aria-hidden="true">
         {marks.target && <TargetHighlight {...marks.target} />}
-        {marks.scopes.map((mark) => (
-          <ScopeHighlight key={mark.scope} isAwaited={stage !== "local-search"} {...mark} />
+        {marks.scopes.map((mark, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two entries of one scope differ by their place alone
+          <ScopeHighlight key={place} isAwaited={stage !== "local-search"} {...mark} />
         ))}
         {marks.tools.map((mark) => (
           <ToolHighlight key={mark.index} {...mark} />

@@ -1,4 +1,4 @@
-import { type CSSProperties, type PointerEvent, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import { isCloseSwipe, isSwipeCancel } from "#ui/shared/gestures/swipe-gestures.ts";
 import { type Area, visibleArea } from "#ui/shared/viewport.ts";
@@ -25,10 +25,10 @@ export const GuideSwipeDemo = ({ kind, onSwipe }: GuideSwipeDemoProps) => {
       data-guide-swipe={kind}
       aria-hidden="true"
       style={{ ...area, "--guide-swipe-distance": `${area.width - 64}px` } as CSSProperties}
-      // A tap would else reach what lies under the strip.
       onClick={(event) => {
         event.preventDefault();
         event.stopPropagation();
+        pressTabUnder(event);
       }}
       {...gesture}
     >
@@ -37,6 +37,13 @@ export const GuideSwipeDemo = ({ kind, onSwipe }: GuideSwipeDemoProps) => {
       </span>
     </div>
   );
+};
+
+/** The strip begins over the tab of the canvas list, which the coach invites to tap. No other tap goes through. */
+const pressTabUnder = ({ clientX, clientY }: MouseEvent): void => {
+  const under = document.elementsFromPoint(clientX, clientY);
+  const tab = canvasListTabs().find((button) => under.includes(button));
+  if (tab instanceof HTMLElement) tab.click();
 };
 
 const lookIntervalMs = 100;
