@@ -7,11 +7,10 @@ import { newId } from "#engine/shared/identifiers.ts";
 import type { DeletionTurns } from "#engine/store/deletion-stager.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import { beginBackgroundLease } from "./background-lease.ts";
-import { autoNameCanvas } from "./canvas-title.ts";
 import type { ChatServices } from "./chat-services.ts";
 import { MediaSearches } from "./media/media-searches.ts";
 import { awaitingDeletionMessage, createCard } from "./new-card.ts";
-import { type FinalAnswer, runTurn } from "./run-turn.ts";
+import type { FinalAnswer } from "./run-turn.ts";
 import { RunningTurn, type SentMessage } from "./running-turn.ts";
 import type { ChatSendRequest } from "./send-request.ts";
 import { createChatTrace } from "./trace/chat-trace.ts";
@@ -123,7 +122,7 @@ export class ChatEngine implements DeletionTurns {
     const { trace, signal, reasoning } = turn;
     const { id, canvasId, thinkingEnabled } = turn.message.card;
     try {
-      const answer = await runTurn(turn, this.#services, this.#mediaSearches).finally(() => turn.stopTexts());
+      const answer = await this.#answer(turn).finally(() => turn.stopTexts());
       const { text, usage, sources } = answer;
       const saving = repo.finishNode(id, text, usage, sources, reasoning.text, thinkingEnabled);
       const isThere = await untilAborted(saving, signal);
@@ -140,6 +139,11 @@ export class ChatEngine implements DeletionTurns {
       const message = cancelled ? cancelledMessage : messageOf(error);
       return this.#saveFailure(turn, { canvasId, message, cancelled });
     }
+  }
+
+  async #answer(turn: RunningTurn): Promise<FinalAnswer> {
+    const { runTurn } = await import("./run-turn.ts");
+    return runTurn(turn, this.#services, this.#mediaSearches);
   }
 
   #reportAnswer(turn: RunningTurn, answer: FinalAnswer): void {
@@ -160,8 +164,12 @@ export class ChatEngine implements DeletionTurns {
     const naming = new AbortController();
     this.#namings.set(nodeId, naming);
     const terms = { signal: naming.signal, isStaged: () => this.#isStaged(nodeId) };
-    // A canvas can do without a new title.
-    await autoNameCanvas(message, answer, this.#services, terms).catch(() => undefined);
+    try {
+      const { autoNameCanvas } = await import("./canvas-title.ts");
+      await autoNameCanvas(message, answer, this.#services, terms);
+    } catch {
+      // A canvas can do without a new title.
+    }
     this.#namings.delete(nodeId);
   }
 

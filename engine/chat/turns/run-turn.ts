@@ -1,6 +1,6 @@
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
 import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
-import { mediaPromptInstructions } from "#engine/context/media-discovery/media-intent.ts";
+import { mediaPromptInstructions, wantsMedia } from "#engine/context/media-discovery/media-intent.ts";
 import { genericModelErrorMessage, turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { untilAborted, withTimeout } from "#engine/shared/async.ts";
@@ -63,10 +63,11 @@ export const runTurn = async (
   const load: AttachmentStore["load"] = (attachments) => wait(services.attachments.load(attachments));
   const messages = await gatherTurnMessages(context, load, trace);
 
+  /** Called where the model marks the place of a picture, and behind the answer, which may have to have one all the same. */
   const findMedia = (): void => {
     const { text: answerSoFar, cueOffset } = turn.answer;
-    const pictured = { card, provider, answerSoFar, parent: earlierTurns.at(-1) };
-    if (message.allowsMedia) mediaSearches.begin(pictured, cueOffset !== undefined);
+    if (!message.allowsMedia || !wantsMedia(card.userMessage, cueOffset !== undefined)) return;
+    mediaSearches.begin({ card, provider, answerSoFar, parent: earlierTurns.at(-1) });
   };
   turn.answer.onCue = findMedia;
   const send = provider.fetch ?? streamAwareFetch(platform.http);

@@ -5,7 +5,7 @@ import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { isUuid, newId } from "#engine/shared/identifiers.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
-import { type ExtractedFile, extractTextFiles, maxRepositoryBytes } from "./archive/archive-text-files.ts";
+import type { ExtractedFile } from "./archive/archive-text-files.ts";
 import type {
   CodebaseFile,
   CodebaseImportPhase,
@@ -13,10 +13,9 @@ import type {
   CodebaseWorkspaceView,
 } from "./codebase-records.ts";
 import { CodebaseTables, createTables, tableNames } from "./codebase-tables.ts";
-import { fetchArchive, fetchMetadata, type RepositoryHttp } from "./hosts/repository-download.ts";
-import { parseRepositoryUrl, type RepositorySource } from "./hosts/repository-source.ts";
+import type { RepositoryHttp } from "./hosts/repository-download.ts";
+import type { RepositorySource } from "./hosts/repository-source.ts";
 import type { ModelTool } from "./model-tool.ts";
-import { createCodebaseTools, describeCodebases } from "./tools/codebase-tools.ts";
 import type { CodebaseReader } from "./tools/tool-call.ts";
 
 const maxCodebases = 20;
@@ -58,6 +57,7 @@ export class CodebaseStore implements CodebaseReader {
       void attemptAction("报告 Codebase 导入进度", () => onPhase({ phase }));
     report("connecting");
     return await this.#imports(async () => {
+      const { parseRepositoryUrl } = await import("./hosts/repository-source.ts");
       const source = parseRepositoryUrl(address);
       const known = await this.#read((tables) => tables.workspaceFrom(source.source));
       const workspace = known ?? (await this.#download(source, report));
@@ -151,12 +151,18 @@ export class CodebaseStore implements CodebaseReader {
   }
 
   async toolsForCanvas(canvasId: string): Promise<readonly ModelTool[]> {
-    return createCodebaseTools(await this.#availableFor(canvasId), this);
+    const available = await this.#availableFor(canvasId);
+    if (available.length === 0) return [];
+    const { createCodebaseTools } = await import("./tools/codebase-tools.ts");
+    return createCodebaseTools(available, this);
   }
 
   /** What a model is told of the canvas's codebases; empty without any. */
   async systemContextForCanvas(canvasId: string): Promise<string> {
-    return describeCodebases(await this.#availableFor(canvasId));
+    const available = await this.#availableFor(canvasId);
+    if (available.length === 0) return "";
+    const { describeCodebases } = await import("./tools/codebase-tools.ts");
+    return describeCodebases(available);
   }
 
   async #availableFor(canvasId: string): Promise<readonly CodebaseWorkspaceView[]> {
@@ -167,6 +173,8 @@ export class CodebaseStore implements CodebaseReader {
     source: RepositorySource,
     report: (phase: CodebaseImportPhase["phase"]) => void,
   ): Promise<CodebaseWorkspace> {
+    const { fetchArchive, fetchMetadata } = await import("./hosts/repository-download.ts");
+    const { extractTextFiles, maxRepositoryBytes } = await import("./archive/archive-text-files.ts");
     const { branch, revision, bytes = 0 } = await fetchMetadata(source, this.#http);
     report("checking-snapshot");
     if (bytes > maxRepositoryBytes) throw createError(codebaseFailures.repositoryTooLarge);

@@ -1,3 +1,4 @@
+import { responseMediaCue } from "./media-cue.ts";
 import {
   localDiagramPatterns,
   pictureWordPattern,
@@ -10,9 +11,6 @@ import {
 } from "./media-intent-patterns.ts";
 import { containsSensitiveText } from "./text/sensitive-text.ts";
 
-/** Where a picture belongs in an answer, the model writes this. No reader ever sees it. */
-export const responseMediaCue = "<!--mos-media:m1-->";
-
 /** Whether an answer is to have a picture: the user wants one, the model may decide, or there must be none. */
 export type MediaIntent = "required" | "allowed" | "disabled";
 
@@ -22,6 +20,12 @@ export const classifyMediaIntent = (message: string): MediaIntent => {
   const wish = clauses.findLast((clause) => clause === "required" || clause === "forbidden");
   if (wish) return wish === "required" ? "required" : "disabled";
   return clauses.includes("local") ? "disabled" : "allowed";
+};
+
+/** Whether pictures are to be looked for, be it that the model has marked a place for one or that the user wants one. */
+export const wantsMedia = (message: string, isMarked: boolean): boolean => {
+  const intent = classifyMediaIntent(message);
+  return intent === "required" || (isMarked && intent === "allowed");
 };
 
 export const isMediaRequired = (message: string): boolean =>

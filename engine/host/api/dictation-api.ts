@@ -1,10 +1,6 @@
-import {
-  builtInLiveDictation,
-  type DictationCredentials,
-  openAiLiveDictation,
-} from "#engine/dictation/live-credentials.ts";
+import type { DictationCredentials } from "#engine/dictation/live-credentials.ts";
 import { isBuiltInDictation } from "#engine/dictation/speech-models.ts";
-import { type DictationRecording, transcribeBuiltIn, transcribeWithProvider } from "#engine/dictation/transcribe.ts";
+import type { DictationRecording } from "#engine/dictation/transcribe.ts";
 import { dictationFailures } from "#engine/language/failures/dictation-failures.ts";
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
@@ -35,6 +31,7 @@ export const createDictationApi = ({
     id && !isBuiltInProviderId(id) ? repo.getProviderConfig(id) : undefined;
 
   const transcribe = async (recording: DictationRecording, signal: AbortSignal | undefined): Promise<string> => {
+    const { transcribeBuiltIn, transcribeWithProvider } = await import("#engine/dictation/transcribe.ts");
     const { dictationProviderId: id, dictationModel } = await repo.getSettings();
     const model = dictationModel ?? "";
     const connection = { fetch, signal };
@@ -46,6 +43,7 @@ export const createDictationApi = ({
   return {
     /** Where to stream speech while it is spoken. */
     connect: async (): Promise<DictationCredentials> => {
+      const { builtInLiveDictation, openAiLiveDictation } = await import("#engine/dictation/live-credentials.ts");
       const { dictationProviderId: id } = await repo.getSettings();
       return isBuiltInDictation(id)
         ? builtInLiveDictation(await accessToken())

@@ -1,4 +1,3 @@
-import { classifyMediaIntent } from "#engine/context/media-discovery/media-intent.ts";
 import { whileAwake } from "../background-lease.ts";
 import type { ChatServices } from "../chat-services.ts";
 import type { MarkedAnswer, MediaStatus, PicturedTurn } from "./enrich-answer.ts";
@@ -26,15 +25,11 @@ export class MediaSearches {
     this.#isStaged = isStaged;
   }
 
-  /**
-   * Called where the model marks the place of a picture, and again behind the answer, which may have to have one all the
-   * same. A search that runs already goes on.
-   */
-  begin(turn: PicturedTurn, isMarked: boolean): void {
-    const { id: nodeId, userMessage } = turn.card;
+  /** A search that runs already goes on. */
+  begin(turn: PicturedTurn): void {
+    const { id: nodeId } = turn.card;
     if (this.#searches.has(nodeId) || this.#isStaged(nodeId) || !turn.answerSoFar.trim()) return;
-    const intent = classifyMediaIntent(userMessage);
-    if (intent === "required" || (isMarked && intent === "allowed")) void this.#run(turn);
+    void this.#run(turn);
   }
 
   /** The answer is complete and saved, and can take its pictures. */

@@ -1,4 +1,4 @@
-import { responseMediaCue } from "#engine/context/media-discovery/media-intent.ts";
+import { responseMediaCue } from "#engine/context/media-discovery/media-cue.ts";
 import { type CueSplitter, createCueSplitter } from "./cue-splitter.ts";
 import { createVisiblePacedEmitter, type PacedEmitter } from "./paced-emitter.ts";
 
