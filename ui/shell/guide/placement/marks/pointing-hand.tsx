@@ -1,3 +1,5 @@
+import "./pointing-hand.css";
+
 /** A hand with its forefinger up. The finger's tip is at 9.5, 2.5 on a grid of 24. */
 export const PointingHand = () => (
   <svg className="pointing-hand" viewBox="0 0 24 24" aria-hidden="true" focusable="false">
