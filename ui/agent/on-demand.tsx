@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
-import { memoizeSuccess } from "#engine/shared/async.ts";
+import { createSerialQueue, memoizeSuccess, nextTask } from "#engine/shared/async.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
 
@@ -25,6 +25,20 @@ interface OnDemandProps<Module> {
   readonly onFailure?: () => void;
   readonly children: (module: Module) => ReactNode;
 }
+
+/** Long enough for what is on screen to be drawn first. */
+const fetchAheadDelayMs = 300;
+/** One part after the other, so that a slow phone has time for taps between them. */
+const fetchingAhead = createSerialQueue();
+
+/** Loads code that is likely to be needed soon. If it does not come, its first use asks for it again. */
+export const useFetchAhead = ({ load }: Pick<LateCode<unknown>, "load">): void => {
+  useEffect(() => {
+    const fetchAhead = () => fetchingAhead(() => load().then(nextTask, () => undefined));
+    const timer = setTimeout(fetchAhead, fetchAheadDelayMs);
+    return () => clearTimeout(timer);
+  }, [load]);
+};
 
 /** Shows nothing until the code is there. If it does not come, the banner says why. */
 export const OnDemand = <Module,>({ code, onFailure, children }: OnDemandProps<Module>) => {

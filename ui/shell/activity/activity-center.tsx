@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useEffectEvent, useState } from "react";
 import { useStore } from "zustand";
-import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
+import { lateCode, OnDemand, useFetchAhead } from "#ui/agent/on-demand.tsx";
 import { appStore } from "#ui/store/app-store.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import type { ActivityFilter } from "./dialog/activity-list.ts";
@@ -24,6 +24,7 @@ export const ActivityCenter = ({ detailVisible, onOpenCard }: ActivityCenterProp
   const [filter, setFilter] = useState<ActivityFilter>("all");
   const openCardOf = useCallback((notice: NoticeTarget) => void openNotice(notice, onOpenCard), [onOpenCard]);
   useNotices(detailVisible, openCardOf);
+  useFetchAhead(dialogCode);
   return (
     <>
       {open && (

@@ -1,7 +1,7 @@
 import { memo, useState } from "react";
+import { useFetchAhead } from "#ui/agent/on-demand.tsx";
 import { CanvasBoard } from "#ui/canvas/board/canvas-board.tsx";
 import { UndoButton } from "#ui/canvas/board/undo-button.tsx";
-import { CardDetailPanel } from "#ui/canvas/detail/card-detail-panel.tsx";
 import { CardDetailErrorBoundary } from "#ui/canvas/detail/detail-error-boundary.tsx";
 import { Composer } from "#ui/composer/composer.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
@@ -10,6 +10,7 @@ import { Sidebar } from "../canvas-list/sidebar.tsx";
 import { useRemoteActivity } from "../cards/use-remote-activity.ts";
 import { AppDialog } from "../dialog/app-dialog.tsx";
 import { FileDrop } from "../file-drop/file-drop.tsx";
+import { DetailPanel, detailPanelCode } from "../panels/detail-panel.tsx";
 import { EdgeControls, SidebarToggle } from "../panels/panel-controls.tsx";
 import { useFollowRequest } from "../panels/use-follow-request.ts";
 import { usePanels } from "../panels/use-panels.ts";
@@ -24,7 +25,7 @@ import "./workspace-frame.css";
 // The frame renders whenever a panel moves. These do not follow it, as long as its callbacks keep their identity.
 const MemoCanvasView = memo(CanvasBoard);
 const MemoComposer = memo(Composer);
-const MemoDetailPanel = memo(CardDetailPanel);
+const MemoDetailPanel = memo(DetailPanel);
 
 /** The loaded workspace: the canvas between its two panels, and what lies over them. */
 export const WorkspaceFrame = () => {
@@ -35,6 +36,7 @@ export const WorkspaceFrame = () => {
   const [composerHost, setComposerHost] = useState<HTMLElement | null>(null);
   usePlatformBack(panels);
   useRemoteActivity();
+  useFetchAhead(detailPanelCode);
 
   return (
     <div className={`app-shell ${layoutClass(layout)}`.trim()} data-ipad={layout.iPad || undefined}>

@@ -89,10 +89,13 @@ const createDetailPanel = (onClose: CloseListener) => {
       const firstSelection = selected && !hadSelection;
       hadSelection = selected;
       if (canvasId !== null && !selected) setDetailOpen(false);
-      else if (firstSelection && !callOffClose) setDetailOpen(readStoredFlag(lastChoiceKey, false));
+      else if (firstSelection && !callOffClose) setDetailOpen(wasDetailOpen());
     },
   };
 };
+
+/** Whether the panel was on screen the last time that somebody opened or closed it. */
+export const wasDetailOpen = (): boolean => readStoredFlag(lastChoiceKey, false);
 
 const opensWithCanvas = ({ currentCanvasId, selectedNodeId }: AppState): boolean =>
   currentCanvasId !== null && selectedNodeId !== null && readStoredFlag(canvasChoiceKey(currentCanvasId), false);

@@ -12,13 +12,14 @@ import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { appStore, closeDialog, openConfirm } from "#ui/store/app-store.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { type HeldEngine, openHeldEngine } from "#ui/store/testing/held-engine.ts";
-import { ClarificationQuestions } from "./clarification-questions.tsx";
+import { ClarificationQuestions, questionDialogCode } from "./clarification-questions.tsx";
 import { resetQuestionStore } from "./state/question-store.ts";
 
 const userInput = { list: vi.fn<UserInputApi["list"]>(), answer: vi.fn<UserInputApi["answer"]>() };
 const attachment = { pick: vi.fn<AttachmentApi["pick"]>() };
 const onRender = vi.fn();
 let engine: HeldEngine;
+await questionDialogCode.load();
 
 beforeEach(async () => {
   engine = await openHeldEngine();

@@ -1,11 +1,20 @@
+import { lateCode, OnDemand, useFetchAhead } from "#ui/agent/on-demand.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { QuestionDialog } from "./dialog/question-dialog.tsx";
 import { shownQuestion } from "./state/question-choice.ts";
 import { useQuestionPolling } from "./state/use-question-polling.ts";
+
+export const questionDialogCode = lateCode(() => import("./dialog/question-dialog.tsx"));
 
 /** Asks the user, beside the open canvas, what its agents want to know. */
 export const ClarificationQuestions = ({ guided = false }: { readonly guided?: boolean }) => {
   useQuestionPolling();
+  useFetchAhead(questionDialogCode);
   const request = useAppStore(shownQuestion);
-  return request && <QuestionDialog request={request} guided={guided} />;
+  return (
+    request && (
+      <OnDemand code={questionDialogCode}>
+        {({ QuestionDialog }) => <QuestionDialog request={request} guided={guided} />}
+      </OnDemand>
+    )
+  );
 };

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useStore } from "zustand";
-import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
+import { lateCode, OnDemand, useFetchAhead } from "#ui/agent/on-demand.tsx";
 import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
 import type { SearchPlaces } from "./search-canvases.ts";
 import { searchableNodeFields } from "./search-snippet.ts";
@@ -19,6 +19,7 @@ export const CanvasSearch = ({ onOpenCard }: CanvasSearchProps) => {
   const open = useStore(searchDialogStore, (state) => state.open);
   const [places, setPlaces] = useState(everywhere);
   useSearchShortcuts();
+  useFetchAhead(dialogCode);
   if (!open) return null;
   return (
     <OnDemand code={dialogCode} onFailure={searchDialogStore.close}>

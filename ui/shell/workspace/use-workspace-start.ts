@@ -5,6 +5,8 @@ import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
+import { detailPanelCode } from "../panels/detail-panel.tsx";
+import { wasDetailOpen } from "../panels/use-detail-panel.ts";
 import { reportFailure } from "./report-failure.ts";
 
 export type WorkspaceStart =
@@ -17,7 +19,7 @@ export const useWorkspaceStart = (): readonly [WorkspaceStart, retry: () => void
 
   const load = useCallback(() => {
     setStart({ phase: "loading" });
-    init().then(
+    Promise.all([init(), wasDetailOpen() && detailPanelCode.load().catch(() => undefined)]).then(
       // At once, with all that the views do when they mount: the first frame of the workspace is then its final one.
       () => flushSync(() => setStart({ phase: "ready" })),
       (error: unknown) => setStart({ phase: "failed", reason: messageOf(error) }),
