@@ -7,7 +7,7 @@ import { CoachMover } from "./page/coach-mover.ts";
 import { followCard } from "./passes/follow-card.ts";
 import { frameCards, framesCards } from "./passes/frame-cards.ts";
 import { GuideSurvey } from "./passes/guide-survey.ts";
-import { onPageFrames } from "./passes/on-frames.ts";
+import { usualRest, watchPage } from "./passes/watch-page.ts";
 
 /**
  * Keeps the coach beside what the guide points at, or above its first card. It moves the coach's element itself, and
@@ -44,13 +44,14 @@ export const useGuidePlacement = (
     const survey = new GuideSurvey(scene, coach, isFollowing);
     const first = survey.look();
     if (!isSamePlacement(first, published.current)) publish(first);
-    return onPageFrames(isToolsOverview(scene) ? 100 : 32, () => {
+    return watchPage(() => {
       // What has just been drawn can only now be measured, and may want another place.
       for (let look = 0; look < 3; look += 1) {
         const next = survey.look();
-        if (isSamePlacement(next, published.current)) return;
+        if (isSamePlacement(next, published.current)) break;
         flushSync(() => publish(next));
       }
+      return isToolsOverview(scene) ? 100 : usualRest;
     });
   });
   const startFollowing = useEffectEvent(() => {

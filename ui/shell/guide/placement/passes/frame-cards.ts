@@ -8,7 +8,7 @@ import { ridingWidth, spotAboveCard } from "../geometry/ride-above-card.ts";
 import type { CoachMover } from "../page/coach-mover.ts";
 import { cardOnCanvas } from "../page/guide-elements.ts";
 import { boxOf, Sight } from "../page/sight.ts";
-import { onPageFrames } from "./on-frames.ts";
+import { usualRest, watchPage } from "./watch-page.ts";
 
 /** Whether the canvas is to show the guide's cards, below the coach. */
 export const framesCards = ({ stage, questionPending, needsOpenCard, startCard }: GuideScene): boolean =>
@@ -27,26 +27,27 @@ export const frameCards = (scene: GuideScene, coach: CoachMover, showCanvas: () 
   let cancelSending = (): void => {};
 
   const send = (): void => void sendWindowEvent("mossferry:guide-focus", wanted);
-  const askAnew = (): void => {
+  const askForNews = (): number => {
     const request = focusRequest(scene, coach);
-    if (isSameData(request, wanted)) return;
+    if (isSameData(request, wanted)) return usualRest;
     wanted = request;
     cancelSending();
     // A panel that has just gone leaves the canvas its final size two frames later.
     if (showsCanvas(scene.stage)) cancelSending = afterTwoFrames(send);
     else send();
+    return usualRest;
   };
   const ask = (): void => {
-    askAnew();
-    const ends = [onPageFrames(32, askAnew), onWindowEvent("mossferry:guide-focus-ready", send)];
+    askForNews();
+    const ends = [watchPage(askForNews), onWindowEvent("mossferry:guide-focus-ready", send)];
     ended.signal.addEventListener("abort", () => {
       for (const end of ends) end();
     });
   };
 
-  if (showsCanvas(scene.stage))
+  if (showsCanvas(scene.stage)) {
     void clearCanvas(scene, coach, showCanvas, ended.signal).then((isClear) => isClear && ask());
-  else ask();
+  } else ask();
   return () => {
     ended.abort();
     cancelSending();

@@ -1,0 +1,34 @@
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import { subscribeToViewport } from "#ui/shared/viewport.ts";
+
+/** Between two looks, in milliseconds: soon enough for the eye, and rare enough for a page that stands still. */
+export const usualRest = 32;
+
+/**
+ * Looks at the page again and again, until the returned function is called: nothing tells when an element moves. `look`
+ * returns for how long it may rest; with 0 it comes again before the next frame. Timers do not make the browser draw.
+ */
+export const watchPage = (look: () => number): Unsubscribe => {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let frame = requestAnimationFrame(() => lookAndRest());
+
+  const stop = (): void => {
+    clearTimeout(timer);
+    cancelAnimationFrame(frame);
+  };
+  const lookAndRest = (): void => {
+    stop();
+    const rest = look();
+    if (rest > 0) timer = setTimeout(lookAndRest, rest);
+    else frame = requestAnimationFrame(lookAndRest);
+  };
+
+  // These come right before a frame, so what is marked keeps its mark while it scrolls.
+  const unsubscribe = subscribeToViewport(lookAndRest);
+  document.addEventListener("scroll", lookAndRest, { capture: true, passive: true });
+  return () => {
+    stop();
+    unsubscribe();
+    document.removeEventListener("scroll", lookAndRest, { capture: true });
+  };
+};
