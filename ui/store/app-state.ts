@@ -72,10 +72,10 @@ export interface AppState {
   readonly settingsOpen: boolean;
   /** The one-line message at the top; the newest replaces the last. */
   readonly banner: string | null;
-  /** A session from the history, with which the next message to Claude Code goes on. */
-  readonly claudeSessionDraft: ClaudeSessionEntry | null;
   readonly claudeComputer: ComputerChoice;
   readonly codexComputer: ComputerChoice;
+  /** Where new sessions are to begin, by agent and computer: "codex/" and the computer's id. */
+  readonly chosenDirectories: ReadonlyMap<string, string>;
   /** What waits in the composer for the next message, by `draftKey`. */
   readonly pendingAttachmentDrafts: ReadonlyMap<string, readonly PendingAttachment[]>;
   /** Repositories that go with the next message to a model. From then on the canvas uses them. */
@@ -94,16 +94,6 @@ export interface AppState {
 
 /** Where an agent is to work: "local" for this device, "remote" for a computer yet to be chosen, or the id of one. */
 export type ComputerChoice = string;
-
-/** A session of Claude Code's own, as its computer lists it. */
-export interface ClaudeSessionEntry {
-  readonly id: string;
-  readonly title: string;
-  /** One without it cannot be gone on with. */
-  readonly directory?: string | undefined;
-  /** Zero when unknown. */
-  readonly updatedAt: number;
-}
 
 export type MediaSearchStatus = Omit<NodeMediaStatusEvent, "nodeId">;
 
@@ -173,9 +163,9 @@ export const initialAppState: AppState = {
   settings: null,
   settingsOpen: false,
   banner: null,
-  claudeSessionDraft: null,
   claudeComputer: "local",
   codexComputer: "local",
+  chosenDirectories: new Map(),
   pendingAttachmentDrafts: new Map(),
   pendingCodebases: [],
   activeCodebases: [],

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
 import { isDeviceOnline, resolveRemoteCard } from "#engine/remote/devices/resolve-card.ts";
@@ -47,9 +46,10 @@ export const useExecutionComputers = (
   const choice = useAppStore((state) => (engine === "codex" ? state.codexComputer : state.claudeComputer));
   const selectedId = choice === "local" || choice === "remote" ? "" : choice;
   const [reading, keepReading] = useReading<Reading>();
-  const [directories, setDirectories] = useState<ReadonlyMap<string, string>>(new Map());
+  const place = `${engine}/${selectedId}`;
+  const chosenDirectory = useAppStore(({ chosenDirectories }) => chosenDirectories.get(place));
 
-  usePolling(enabled ? `${engine}/${selectedId}/${fast}` : null, {
+  usePolling(enabled ? `${place}/${fast}` : null, {
     read: () => api.remoteAgent.devices(),
     onResult: (all) => {
       const offered = all.filter(
@@ -78,8 +78,9 @@ export const useExecutionComputers = (
     device,
     selectedId,
     select: (deviceId) => (engine === "codex" ? setCodexComputer : setClaudeComputer)(deviceId || "remote"),
-    directory: directories.get(selectedId) ?? usualDirectory(device, engine),
-    setDirectory: (path) => setDirectories((known) => withEntry(known, selectedId, path)),
+    directory: chosenDirectory ?? usualDirectory(device, engine),
+    setDirectory: (path) =>
+      appStore.setState(({ chosenDirectories }) => ({ chosenDirectories: withEntry(chosenDirectories, place, path) })),
   };
 };
 

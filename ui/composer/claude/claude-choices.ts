@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import type { ClaudeSettings } from "#engine/remote/devices/device-records.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
@@ -54,6 +55,18 @@ export const useNextMessage = (): NextMessage => {
 
 export const changeNextMessage = (changes: Partial<NextMessage>): void =>
   claudeStore.setState({ next: { place: placeOf(appStore.getState()), message: { ...nextMessage(), ...changes } } });
+
+/** Who turns to another canvas or computer finds nothing left of these choices on coming back. */
+export const useNextMessageEndsWithPlace = (): void => {
+  const place = useAppStore(placeOf);
+  useEffect(
+    () => () => {
+      if (placeOf(appStore.getState()) === place) return;
+      claudeStore.setState(({ next }) => (next?.place === place ? { next: null } : {}));
+    },
+    [place],
+  );
+};
 
 const messageAt = (place: string, { next }: ClaudeState): NextMessage =>
   next?.place === place ? next.message : plainMessage;

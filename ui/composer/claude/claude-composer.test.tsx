@@ -13,6 +13,7 @@ import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
 import { Composer } from "../composer.tsx";
 import { resetComposer } from "../reset-composer.ts";
+import { changeNextMessage } from "./claude-choices.ts";
 import { ClaudeNotes } from "./claude-notes.tsx";
 
 vi.mock(import("./claude-notes.tsx"), { spy: true });
@@ -135,7 +136,7 @@ test("a session from the computer's history goes on in its own folder", async ()
   const { lastSent } = await openComposer();
   await beginSession();
   const session = { id: "past", title: "Last summer", directory: "/summer", updatedAt: 1 };
-  await after(() => appStore.setState({ claudeSessionDraft: session }));
+  await after(() => changeNextMessage({ session }));
   screen.getByText("Last summer");
   expect(screen.queryByRole("combobox", { name: "Working directory on computer" })).toBeNull();
   type("Go on");
@@ -143,6 +144,25 @@ test("a session from the computer's history goes on in its own folder", async ()
   expect(lastSent()?.execution).toMatchObject({ resumeSessionId: "past", remoteTarget: { directory: "/summer" } });
   await after(createCanvas);
   expect(screen.queryByText("Last summer")).toBeNull();
+});
+
+test("what was chosen for one message is gone after a look at another canvas, but not the folder typed for it", async () => {
+  await openComposer();
+  await beginSession();
+  const { currentCanvasId } = appStore.getState();
+  await choose("Working directory on computer", "Enter path…");
+  const path = screen.getAllByRole("textbox")[0] as HTMLInputElement;
+  fireEvent.change(path, { target: { value: "/winter" } });
+  await after(() => fireEvent.keyDown(path, { key: "Enter" }));
+  await press("Goal");
+  await after(() => openCanvas("sea"));
+  await after(() => openCanvas(currentCanvasId));
+  await press("Chat");
+  await press("Agent");
+  expect([button("Goal").getAttribute("aria-pressed"), shown("Working directory on computer")]).toEqual([
+    "false",
+    "/winter",
+  ]);
 });
 
 test("nothing is allowed without asking until that was confirmed once, and then it shows at once", async () => {

@@ -1,5 +1,5 @@
 import { createStore, useStore } from "zustand";
-import type { ClaudeSessionEntry } from "#ui/store/app-state.ts";
+import type { ClaudeSessionEntry } from "#ui/agent/sessions/claude/claude-session-records.ts";
 import type { ClaudeSessionSettings } from "./claude-settings.ts";
 
 /** The choices made here for the next message to Claude Code. They outlast the view, which comes and goes with the panel. */

@@ -1,6 +1,6 @@
 import { useLanguage } from "#engine/language/use-language.ts";
+import type { ClaudeSessionEntry } from "#ui/agent/sessions/claude/claude-session-records.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
-import type { ClaudeSessionEntry } from "#ui/store/app-state.ts";
 import { useIsSending } from "../draft/draft-store.ts";
 import { changeNextMessage } from "./claude-choices.ts";
 

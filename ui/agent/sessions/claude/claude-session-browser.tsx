@@ -5,12 +5,16 @@ import type { ClaudeBrowseRequest } from "#engine/remote/commands/claude-command
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
-import type { ClaudeSessionEntry } from "#ui/store/app-state.ts";
 import { SessionDialog } from "../parts/session-dialog.tsx";
 import { SessionPreview } from "../parts/session-preview.tsx";
 import { SessionProgress } from "../parts/session-progress.tsx";
 import { SessionRow } from "../parts/session-row.tsx";
-import { type ClaudeSessionsAnswer, isUsable, readSessionsAnswer } from "./claude-session-records.ts";
+import {
+  type ClaudeSessionEntry,
+  type ClaudeSessionsAnswer,
+  isUsable,
+  readSessionsAnswer,
+} from "./claude-session-records.ts";
 
 interface ClaudeSessionBrowserProps {
   /** What is to become of the chosen session. */

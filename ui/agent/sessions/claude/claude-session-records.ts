@@ -1,6 +1,15 @@
 import { readListOf, readNumber, readOr, readRecord, readText } from "#engine/shared/read-data.ts";
-import type { ClaudeSessionEntry } from "#ui/store/app-state.ts";
 import type { SessionMessage } from "../codex/session-history.ts";
+
+/** A session of Claude Code's own, as its computer lists it. */
+export interface ClaudeSessionEntry {
+  readonly id: string;
+  readonly title: string;
+  /** One without it cannot be gone on with. */
+  readonly directory?: string | undefined;
+  /** Zero when unknown. */
+  readonly updatedAt: number;
+}
 
 /** A page of the list, or of one session. */
 export interface ClaudeSessionsAnswer {
