@@ -122,7 +122,10 @@ const startApp = async (
   stored: number,
 ): Promise<Start & Partial<Saves>> => {
   const context = await browser.newContext();
-  await context.addInitScript((id) => localStorage.setItem("emulated-phone-id", id), phoneId);
+  await context.addInitScript((id) => {
+    localStorage.setItem("emulated-phone-id", id);
+    localStorage.setItem("mossferry.onboarding.v2", "dismissed");
+  }, phoneId);
   await context.addInitScript(noteStart, stored > 0 ? ".turn-node" : ".composer-shell");
   const page = await context.newPage();
   const slowdown = await context.newCDPSession(page);

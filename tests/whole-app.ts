@@ -34,6 +34,8 @@ export interface Device {
   readonly screen?: keyof typeof screens;
   readonly theme?: "dark" | "light";
   readonly locale?: string;
+  /** Someone new, to whom the app shows itself at the first start. */
+  readonly guided?: boolean;
 }
 
 /** One is worked by thumb, the other by mouse and keys. */
@@ -61,9 +63,10 @@ export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise
     backend,
     network,
     phoneUrl: server.url,
-    openPhone: async (kind = "android", { screen = "wide", theme = "dark", locale = "en-US" } = {}) => {
+    openPhone: async (kind = "android", { screen = "wide", theme = "dark", locale = "en-US", guided = false } = {}) => {
       browser ??= launchBrowser();
-      const page = await (await browser).newPage({ ...screens[screen], colorScheme: theme, locale });
+      const storageState = guided ? undefined : { cookies: [], origins: [withoutGuide(server.url)] };
+      const page = await (await browser).newPage({ ...screens[screen], colorScheme: theme, locale, storageState });
       const phone = new Phone(page, phones);
       await phone.page.goto(`${server.url}/?phone=${kind}`);
       await phone.started();
@@ -85,6 +88,12 @@ export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise
     },
   };
 };
+
+/** What the page has stored where its guide for newcomers was closed before. */
+const withoutGuide = (url: string) => ({
+  origin: new URL(url).origin,
+  localStorage: [{ name: "mossferry.onboarding.v2", value: "dismissed" }],
+});
 
 export interface Message extends Omit<SendRequest, "attachments"> {
   /** What the user picks to go with it. */

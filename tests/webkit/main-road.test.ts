@@ -27,6 +27,8 @@ test("the app works in WebKit, which every iPhone runs", async () => {
   // As narrow as its window gets.
   await page.resize(447, 882);
   await page.goto(`${world.phoneUrl}/?phone=ios`);
+  // The guide for newcomers has a walk of its own.
+  await page.evaluate(() => localStorage.setItem("mossferry.onboarding.v2", "dismissed"));
   await page.evaluate(() => {
     const note = (fault: unknown): void => {
       // This one only says that the rest is measured in the next frame.

@@ -1,5 +1,7 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
+import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
 import { detailPaneMode } from "#ui/store/card-choice.ts";
@@ -12,6 +14,8 @@ import { CollapsedBar } from "./parts/collapsed-bar.tsx";
 import "./composer.css";
 
 export interface ComposerProps {
+  /** The guide for newcomers runs, which keeps to chats. */
+  readonly chatOnly?: boolean;
   /** The place that the detail panel keeps for the composer. */
   readonly detailHost: HTMLElement | null;
   readonly detailOpen?: boolean;
@@ -19,10 +23,13 @@ export interface ComposerProps {
   readonly onInputFocus?: () => void;
 }
 
+const guidedChat = lateCode(() => import("./guide/guided-chat.ts"));
+
 /** The message box: in the middle of an empty canvas, at the foot of the detail panel, or nowhere. */
-export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInputFocus }: ComposerProps) => {
+export const Composer = (props: ComposerProps) => {
+  const { chatOnly = false, detailHost, detailOpen = false, onMessageSent, onInputFocus } = props;
   const hasNodes = useAppStore((state) => selectCanvasFacts(state).hasCards);
-  const modeChoice = useExecutionMode();
+  const modeChoice = useExecutionMode(chatOnly);
   const code = useModeCode(modeChoice.mode);
   const hasSelectedNode = useAppStore((state) => selectedCard(state) !== undefined);
   const [collapsed, setCollapsed] = useState(false);
@@ -36,6 +43,11 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
     shell.current?.querySelector<HTMLElement>("[data-composer-toggle]")?.focus({ preventScroll: true });
   };
 
+  const announceSent = (sent: SendResult): void => {
+    onMessageSent?.(sent);
+    if (modeChoice.mode !== "claude-code") sendWindowEvent("mossferry:guide-message-sent", sent);
+  };
+
   const placement = detailPaneMode({ hasNodes, hasSelectedNode, detailOpen, detailHostAvailable: detailHost !== null });
   const inDetail = placement === "detail";
 
@@ -47,7 +59,7 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
         inDetail={inDetail}
         modeChoice={modeChoice}
         onCollapse={() => changeCollapsed(true)}
-        onMessageSent={onMessageSent}
+        onMessageSent={announceSent}
         onInputFocus={onInputFocus}
       />
     );
@@ -56,6 +68,7 @@ export const Composer = ({ detailHost, detailOpen = false, onMessageSent, onInpu
   return (
     <>
       {code?.Follower && <code.Follower />}
+      {chatOnly && <OnDemand code={guidedChat}>{({ GuidedChat }) => <GuidedChat />}</OnDemand>}
       {placement === "empty-canvas" && <div className="composer-shell composer-shell--empty">{content()}</div>}
       {inDetail &&
         detailHost &&

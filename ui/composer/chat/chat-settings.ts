@@ -8,7 +8,7 @@ import type { AppState, Canvas, Provider } from "#ui/store/app-state.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
 import { setCanvasResponseMedia, setCanvasWebSearch } from "#ui/store/canvases/canvas-list.ts";
 import { type ChatState, chatStore } from "./chat-store.ts";
-import { chooseModel, modelOfProvider, offeredProviders } from "./model-choice.ts";
+import { chooseModel, keepModel, modelOfProvider, offeredProviders } from "./model-choice.ts";
 
 /** How the next message is to be answered. */
 export interface ChatOptions extends ModelRef {
@@ -20,13 +20,13 @@ export interface ChatOptions extends ModelRef {
 /** Null while there is no model to talk to. */
 export const chatOptionsOf = (
   state: AppState,
-  { model: chosen, webSearch, responseMedia }: ChatState,
+  { model: chosen, webSearch, responseMedia, guided }: ChatState,
 ): ChatOptions | null => {
   const provider = providerOf(state, chosen);
   if (!chosen || !provider?.models.includes(chosen.model)) return null;
   return {
     ...chosen,
-    effort: effortOf(provider, chosen.model, state.settings),
+    effort: effortOf(provider, chosen.model, guided ? withoutAdvancedMode(state.settings) : state.settings),
     webSearch: wantsWebSearch(state, webSearch) && supportsWebSearch(provider, chosen.model),
     responseMedia: wantsResponseMedia(state, responseMedia),
   };
@@ -39,6 +39,9 @@ export const effortOf = (provider: Provider, model: string, settings: Settings |
     settings?.chatAdvancedMode === true,
     settings?.reasoningEffortByModel[modelEffortKey(provider.id, model)],
   );
+
+const withoutAdvancedMode = (settings: Settings | null): Settings | null =>
+  settings && { ...settings, chatAdvancedMode: false };
 
 export const providerOf = ({ providers }: AppState, chosen: ModelRef | null): Provider | undefined =>
   providers.find(({ id }) => id === chosen?.providerId);
@@ -55,17 +58,20 @@ const openCanvasOf = ({ canvases, currentCanvasId }: AppState): Canvas | undefin
 
 /** Keeps the chosen model in line with the account's providers and settings, until the returned function is called. */
 export const followModelSettings = (): (() => void) => {
-  const choose = ({ providers, settings }: AppState): void => {
-    const current = chatStore.getState().model;
-    const model = chooseModel(offeredProviders(providers), settings, current);
-    if (!isSameModel(model, current)) chatStore.setState({ model });
-  };
-  choose(appStore.getState());
+  updateModel(appStore.getState());
   return appStore.subscribe((state, before) => {
     // Settings change for many reasons. A model that was just picked must outlast those until it is saved itself.
     const hasNewSelection = !isSameModel(state.settings?.lastModelSelection, before.settings?.lastModelSelection);
-    if (hasNewSelection || state.providers !== before.providers) choose(state);
+    if (hasNewSelection || state.providers !== before.providers) updateModel(state);
   });
+};
+
+export const updateModel = ({ providers, settings }: AppState): void => {
+  const { model: current, guided } = chatStore.getState();
+  const offered = offeredProviders(providers);
+  // The guide's own model outlasts the selection that the account has stored.
+  const model = (guided && keepModel(offered, current)) || chooseModel(offered, settings, current);
+  if (!isSameModel(model, current)) chatStore.setState({ model });
 };
 
 const isSameModel = (first: ModelRef | null | undefined, second: ModelRef | null | undefined): boolean =>

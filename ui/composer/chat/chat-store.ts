@@ -8,9 +8,16 @@ export interface ChatState {
   readonly webSearch: boolean | null;
   /** Answers may have pictures. Holds while no canvas is open. */
   readonly responseMedia: boolean;
+  /** The guide for newcomers runs. It has chosen the model, and leaves out what is for the advanced. */
+  readonly guided: boolean;
 }
 
-export const chatStore = createStore<ChatState>(() => ({ model: null, webSearch: null, responseMedia: false }));
+export const chatStore = createStore<ChatState>(() => ({
+  model: null,
+  webSearch: null,
+  responseMedia: false,
+  guided: false,
+}));
 
 export const useChatStore = <Selected>(selector: (state: ChatState) => Selected): Selected =>
   useStore(chatStore, selector);

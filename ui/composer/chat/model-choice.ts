@@ -29,6 +29,13 @@ export const chooseModel = (
   return provider ? modelOfProvider(provider, settings, current) : null;
 };
 
+/** The model that is shown, as long as its provider has it. */
+export const keepModel = (offered: readonly Provider[], current: ModelRef | null): ModelRef | null => {
+  const provider = offered.find(({ id }) => id === current?.providerId);
+  const model = provider && resolveProviderModel(provider, current?.model);
+  return model ? { providerId: provider.id, model } : null;
+};
+
 /** The model to show with a provider. The one shown before stays, if this provider has it too. */
 export const modelOfProvider = (
   provider: Provider,

@@ -27,7 +27,8 @@ interface SelectProps {
 export const ModelSelects = () => {
   const chosen = useChatStore(({ model }) => model);
   const provider = useAppStore((state) => providerOf(state, chosen));
-  const isAdvanced = useAppStore(({ settings }) => settings?.chatAdvancedMode === true);
+  const guided = useChatStore((state) => state.guided);
+  const isAdvanced = useAppStore(({ settings }) => settings?.chatAdvancedMode === true) && !guided;
   const disabled = useIsSending();
   if (!chosen || !provider) return null;
   const props = { provider, chosen, disabled };

@@ -10,20 +10,24 @@ export interface ModeChoice {
   readonly mode: ExecutionMode;
   /** The canvas can go on in this mode alone. */
   readonly locked: boolean;
+  /** New canvases are for chats alone: the guide for newcomers runs. */
+  readonly chatOnly: boolean;
   /** The agent to which the user gets from a chat. */
   readonly agent: AgentEngine;
   readonly choose: (mode: ExecutionMode) => void;
 }
 
-export const useExecutionMode = (): ModeChoice => {
+export const useExecutionMode = (chatOnly: boolean): ModeChoice => {
   const boundMode = useAppStore((state) => selectCanvasFacts(state).boundMode);
   const [chosen, setChosen] = useState(() => initialMode(appStore.getState()));
   const [agent, setAgent] = useState<AgentEngine>(chosen === "chat" ? "codex" : chosen);
   const choose = (mode: ExecutionMode): void => {
+    if (chatOnly) return;
     setChosen(mode);
     if (mode !== "chat") setAgent(mode);
   };
-  return { mode: boundMode ?? chosen, locked: boundMode !== undefined, agent, choose };
+  const free = chatOnly ? "chat" : chosen;
+  return { mode: boundMode ?? free, locked: boundMode !== undefined, chatOnly, agent, choose };
 };
 
 /** A new account begins with a chat, whatever was used on this device before. */

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { useLanguage } from "#engine/language/use-language.ts";
 import { useIsSending } from "../draft/draft-store.ts";
 import type { ModeChoice } from "../draft/use-execution-mode.ts";
 import { announceComposerControls, keepKeyboardOnPointerDown } from "../keyboard/keep-keyboard-open.ts";
@@ -26,10 +27,18 @@ export const ComposerCard = ({ context, modeChoice, children }: ComposerCardProp
   </div>
 );
 
-const ChatOrAgent = ({ mode, agent, choose }: ModeChoice) => (
-  <ExecutionModeSwitch
-    agent={mode !== "chat"}
-    disabled={useIsSending()}
-    onChange={(isAgent) => choose(isAgent ? agent : "chat")}
-  />
-);
+const ChatOrAgent = ({ mode, chatOnly, agent, choose }: ModeChoice) => {
+  const { t } = useLanguage();
+  const refusal = t(
+    "新手指引使用 Chat；结束指引后可切换 Agent。",
+    "This guide uses Chat. End the guide to switch to Agent.",
+  );
+  return (
+    <ExecutionModeSwitch
+      agent={mode !== "chat"}
+      disabled={useIsSending()}
+      agentDisabledReason={chatOnly ? refusal : undefined}
+      onChange={(isAgent) => choose(isAgent ? agent : "chat")}
+    />
+  );
+};

@@ -20,7 +20,7 @@ const SampleComposer = () => {
   return (
     <ComposerFrame
       inDetail={false}
-      modeChoice={{ mode: "codex", locked: false, agent: "codex", choose }}
+      modeChoice={{ mode: "codex", locked: false, chatOnly: false, agent: "codex", choose }}
       onCollapse={() => undefined}
       onMessageSent={undefined}
       onInputFocus={undefined}

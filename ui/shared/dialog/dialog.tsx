@@ -15,6 +15,8 @@ interface DialogProps extends Omit<ModalProps, "title" | "onEnter"> {
   readonly closeLabel?: string;
   /** The close button shows its name, and no cross. */
   readonly closesByWord?: boolean;
+  /** A band above the title row. */
+  readonly banner?: ReactNode;
   /** Buttons of the title row, before the close button. */
   readonly titleButtons?: ReactNode;
   /** In the apps it is no layer, but a part of the page where it is rendered. */
@@ -30,6 +32,7 @@ export const Dialog = ({
   title,
   closeLabel,
   closesByWord,
+  banner,
   titleButtons,
   inPlaceOnPhone = false,
   ...modal
@@ -39,6 +42,7 @@ export const Dialog = ({
   const names = modal["aria-label"] ? {} : { "aria-labelledby": titleId };
   const content = (
     <>
+      {banner}
       <TitleBar
         id={titleId}
         title={title}

@@ -17,12 +17,13 @@ interface CanvasListCardProps {
   readonly asked: boolean;
   readonly unreadCount: number;
   readonly flaggedCount: number;
+  readonly locked: boolean;
   readonly onLeave: () => void;
 }
 
 /** One canvas: a press anywhere on it opens it, but for its actions and its activity. */
 export const CanvasListCard = memo((props: CanvasListCardProps) => {
-  const { id, title, when, current, unread, generating, asked, unreadCount, flaggedCount, onLeave } = props;
+  const { id, title, when, current, unread, generating, asked, unreadCount, flaggedCount, locked, onLeave } = props;
   const { t } = useLanguage();
   const nameId = useId();
   const deleting = useIsDeleting(id);
@@ -34,6 +35,7 @@ export const CanvasListCard = memo((props: CanvasListCardProps) => {
     <li
       className={["canvas-list-card", ...marks.filter(Boolean)].join(" ")}
       aria-current={current ? "page" : undefined}
+      inert={locked}
     >
       <button
         type="button"

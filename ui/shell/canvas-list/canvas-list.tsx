@@ -9,6 +9,8 @@ import { CanvasListCard } from "./canvas-list-card.tsx";
 import "./canvas-list.css";
 
 interface CanvasListProps {
+  /** The canvases can be read, but not pressed. */
+  readonly locked?: boolean;
   /** A canvas was chosen. It should keep its identity: all cards render again when it changes. */
   readonly onLeave: () => void;
 }
@@ -16,7 +18,7 @@ interface CanvasListProps {
 const firstScreenful = 24;
 
 /** Hands each card plain values, so that of hundreds only those render whose look has changed. */
-export const CanvasList = ({ onLeave }: CanvasListProps) => {
+export const CanvasList = ({ locked = false, onLeave }: CanvasListProps) => {
   const { t } = useLanguage();
   const canvases = useAppStore((state) => state.canvases);
   const currentCanvasId = useAppStore((state) => state.currentCanvasId);
@@ -49,6 +51,7 @@ export const CanvasList = ({ onLeave }: CanvasListProps) => {
           asked={askedIds.has(id)}
           unreadCount={activity.unread.get(id) ?? 0}
           flaggedCount={activity.flagged.get(id) ?? 0}
+          locked={locked}
           onLeave={onLeave}
         />
       ))}

@@ -1,4 +1,5 @@
 import { useLanguage } from "#engine/language/use-language.ts";
+import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { Badge } from "#ui/shared/controls/badge.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
@@ -7,10 +8,13 @@ import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.
 import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
 
 interface SidebarEntryProps {
+  /** The guide for newcomers runs. It speaks of one entry at a time, which alone is ready. */
+  readonly guided: boolean;
+  readonly ready: boolean;
   readonly onLeave: () => void;
 }
 
-export const SearchEntry = ({ onLeave }: SidebarEntryProps) => {
+export const SearchEntry = ({ guided, ready, onLeave }: SidebarEntryProps) => {
   const { t } = useLanguage();
   return (
     <button
@@ -19,9 +23,11 @@ export const SearchEntry = ({ onLeave }: SidebarEntryProps) => {
       title={t("搜索全部画布（双击 Shift）", "Search all canvases (double-tap Shift)")}
       aria-haspopup="dialog"
       data-onboarding-search=""
+      disabled={guided && !ready}
       onClick={() => {
         onLeave();
         searchDialogStore.show();
+        if (ready) sendWindowEvent("mossferry:search-guide-entry");
       }}
     >
       <ActionIcon kind="search" />
@@ -30,7 +36,7 @@ export const SearchEntry = ({ onLeave }: SidebarEntryProps) => {
   );
 };
 
-export const ActivityEntry = ({ onLeave }: SidebarEntryProps) => {
+export const ActivityEntry = ({ guided, ready, onLeave }: SidebarEntryProps) => {
   const { t } = useLanguage();
   const counts = useActivityCounts();
   const [flagged, unread] = [sum(counts.flagged), sum(counts.unread)];
@@ -42,9 +48,11 @@ export const ActivityEntry = ({ onLeave }: SidebarEntryProps) => {
       aria-label={t("全部画布的动态", "Activity for all canvases")}
       aria-haspopup="dialog"
       data-onboarding-activity=""
+      disabled={guided && !ready}
       onClick={() => {
         onLeave();
         activityInboxStore.setOpen(true);
+        if (ready) sendWindowEvent("mossferry:activity-guide-entry");
       }}
     >
       <ActionIcon kind="inbox" />

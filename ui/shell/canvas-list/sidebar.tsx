@@ -28,6 +28,9 @@ export interface SidebarProps {
   readonly onSwipeClose?: (() => void) | undefined;
   /** A card has been selected from here, and wants to be read. */
   readonly onOpenCard: () => void;
+  /** The guide for newcomers runs: the list is there to be read, and one entry at a time to be used. */
+  readonly guided?: boolean;
+  readonly readyEntry?: "activity" | "search" | null;
 }
 
 /** Where a finger that moves sideways means something else. */
@@ -36,6 +39,7 @@ const ownGestures = 'input, textarea, select, [contenteditable="true"], [role="s
 /** The canvases of the account, and below them the account itself. */
 export const Sidebar = (props: SidebarProps) => {
   const { drawer, mobileOpen, inlineHidden, resizable, onClose, onSwipeClose, onOpenCard } = props;
+  const { guided = false, readyEntry } = props;
   const { t } = useLanguage();
   const root = useSidebarKeyboardHeight();
   const resize = useSidebarResize(resizable);
@@ -65,6 +69,7 @@ export const Sidebar = (props: SidebarProps) => {
           className="icon-button"
           title={newCanvasLabel}
           aria-label={newCanvasLabel}
+          disabled={guided}
           onClick={() => {
             onClose();
             void createCanvas();
@@ -73,9 +78,9 @@ export const Sidebar = (props: SidebarProps) => {
           <ActionIcon kind="plus" />
         </button>
       </header>
-      <SearchEntry onLeave={onClose} />
-      <ActivityEntry onLeave={onClose} />
-      <CanvasList onLeave={onClose} />
+      <SearchEntry guided={guided} ready={readyEntry === "search"} onLeave={onClose} />
+      <ActivityEntry guided={guided} ready={readyEntry === "activity"} onLeave={onClose} />
+      <CanvasList locked={guided} onLeave={onClose} />
       <footer className="sidebar-footer">
         <SyncStatusLine onOpenCard={onOpenCard} />
         <AccountMenu visible={visible} />

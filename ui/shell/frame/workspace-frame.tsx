@@ -1,9 +1,10 @@
 import { memo, useState } from "react";
-import { useFetchAhead } from "#ui/agent/on-demand.tsx";
+import { lateCode, OnDemand, useFetchAhead } from "#ui/agent/on-demand.tsx";
 import { CanvasBoard } from "#ui/canvas/board/canvas-board.tsx";
 import { UndoButton } from "#ui/canvas/board/undo-button.tsx";
 import { CardDetailErrorBoundary } from "#ui/canvas/detail/detail-error-boundary.tsx";
 import { Composer } from "#ui/composer/composer.tsx";
+import { isOnboardingVisible } from "#ui/shared/onboarding-storage.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { ActivityCenter } from "../activity/activity-center.tsx";
 import { Sidebar } from "../canvas-list/sidebar.tsx";
@@ -19,6 +20,7 @@ import { CanvasSearch } from "../search/canvas-search.tsx";
 import { EmptyCanvasHint } from "./empty-canvas-hint.tsx";
 import { LazySettingsPanel } from "./lazy-settings-panel.tsx";
 import { StatusStack } from "./status-stack.tsx";
+import { useGuideSession } from "./use-guide-session.ts";
 import { usePlatformBack } from "./use-platform-back.ts";
 import "./workspace-frame.css";
 
@@ -27,13 +29,18 @@ const MemoCanvasView = memo(CanvasBoard);
 const MemoComposer = memo(Composer);
 const MemoDetailPanel = memo(DetailPanel);
 
+const guideCode = lateCode(() => import("../guide/onboarding-guide.tsx"));
+
 /** The loaded workspace: the canvas between its two panels, and what lies over them. */
 export const WorkspaceFrame = () => {
   const canvasId = useAppStore((state) => state.currentCanvasId);
-  const panels = usePanels();
+  const [listLocked, setListLocked] = useState(isOnboardingVisible);
+  const panels = usePanels(listLocked);
   const { layout, detail } = panels;
   const follow = useFollowRequest(detail, panels.showCard);
   const [composerHost, setComposerHost] = useState<HTMLElement | null>(null);
+  const guide = useGuideSession(panels, setListLocked);
+  const { guided } = guide;
   usePlatformBack(panels);
   useRemoteActivity();
   useFetchAhead(detailPanelCode);
@@ -51,6 +58,8 @@ export const WorkspaceFrame = () => {
         onClose={panels.closeDrawer}
         onSwipeClose={layout.handheld ? panels.hideList : undefined}
         onOpenCard={follow.openOtherCard}
+        guided={guided}
+        readyEntry={guide.readyEntry}
       />
       <main className="canvas-main">
         <div className={canvasId ? "canvas-layer" : "canvas-layer composer-outer-area"}>
@@ -65,9 +74,11 @@ export const WorkspaceFrame = () => {
             </>
           )}
           <MemoComposer
+            chatOnly={guided}
             detailHost={composerHost}
             detailOpen={layout.detailVisible}
             onMessageSent={follow.messageSent}
+            onVoiceCardCreated={detail.open}
             onInputFocus={panels.makeRoom}
           />
         </div>
@@ -77,6 +88,7 @@ export const WorkspaceFrame = () => {
         <CardDetailErrorBoundary canvasId={canvasId} onClose={detail.close}>
           <MemoDetailPanel
             key={canvasId}
+            guideActive={guided}
             composerHostRef={setComposerHost}
             followSentNode={follow.request}
             onFollowSentNodeHandled={follow.handled}
@@ -84,11 +96,16 @@ export const WorkspaceFrame = () => {
           />
         </CardDetailErrorBoundary>
       )}
-      <LazySettingsPanel />
+      <LazySettingsPanel onOpenOnboarding={guide.replay} />
+      {guided && (
+        <OnDemand code={guideCode} onFailure={guide.end}>
+          {({ OnboardingGuide }) => <OnboardingGuide {...guide.guideProps} />}
+        </OnDemand>
+      )}
       <FileDrop />
       <AppDialog />
-      <ClarificationQuestions />
-      <CanvasSearch onOpenCard={follow.openOtherCard} />
+      <ClarificationQuestions guided={guided} />
+      <CanvasSearch guided={guided} guideTotal={guide.total} onOpenCard={follow.openOtherCard} />
       <ActivityCenter detailVisible={layout.detailVisible} onOpenCard={follow.openOtherCard} />
     </div>
   );

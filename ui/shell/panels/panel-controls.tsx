@@ -26,6 +26,7 @@ export const EdgeControls = ({ layout, detail, showList, closeDrawer }: Panels) 
           data-new-canvas={canvasId ? undefined : ""}
           aria-label={t("显示画布列表", "Show canvas list")}
           aria-expanded={layout.drawerOpen}
+          disabled={layout.listLocked}
           onClick={showList}
           {...tabSwipe}
         >
@@ -45,7 +46,7 @@ export const EdgeControls = ({ layout, detail, showList, closeDrawer }: Panels) 
 };
 
 /** The tab of the canvas list where it stands beside the canvas. */
-export const SidebarToggle = ({ layout: { listVisible }, showList, hideList }: Panels) => {
+export const SidebarToggle = ({ layout: { listVisible, listLocked }, showList, hideList }: Panels) => {
   const { t } = useLanguage();
   const swipe = useEdgeSwipe(showList);
   const label = listVisible ? t("隐藏画布列表", "Hide canvas list") : t("显示画布列表", "Show canvas list");
@@ -56,6 +57,7 @@ export const SidebarToggle = ({ layout: { listVisible }, showList, hideList }: P
       title={label}
       aria-label={label}
       aria-expanded={listVisible}
+      disabled={listLocked}
       onClick={listVisible ? hideList : showList}
       {...swipe}
     >

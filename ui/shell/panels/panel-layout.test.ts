@@ -7,7 +7,9 @@ const smallTablet: Screen = { ...tablet, medium: true };
 const phone: Screen = { ...tablet, mobile: true };
 const iPad: Screen = { ...browser, platform: "ios", iPad: true };
 
-const atRest: PanelFlags = { drawerOpen: false, sidebarHidden: false, detailVisible: false, settingsOpen: false };
+const atRest: PanelFlags = {
+  ...{ drawerOpen: false, sidebarHidden: false, detailVisible: false, settingsOpen: false, listLocked: false },
+};
 
 test.each<[string, Screen, Partial<PanelFlags>, Partial<PanelLayout>]>([
   ["a phone", phone, { detailVisible: true }, { drawer: true, edgeSwipe: "show-list", sidebarSwipe: false }],
@@ -20,6 +22,8 @@ test.each<[string, Screen, Partial<PanelFlags>, Partial<PanelLayout>]>([
   ["a small tablet", smallTablet, { detailVisible: true }, { listVisible: false, edgeSwipe: "close-detail" }],
   ["an iPad", iPad, { detailVisible: true }, { listVisible: true, edgeSwipe: "close-detail" }],
   ["an upright iPad", { ...iPad, mobile: true }, { detailVisible: true }, { edgeSwipe: "close-detail" }],
+  ["a guided phone", phone, { listLocked: true }, { edgeSwipe: null }],
+  ["a guided tablet", tablet, { listLocked: true, sidebarHidden: true }, { edgeSwipe: null, sidebarSwipe: false }],
   ["the settings", tablet, { sidebarHidden: true, settingsOpen: true }, { edgeSwipe: null, sidebarSwipe: false }],
 ])("the panels of %s", (_, screen, flags, expected) => {
   expect(panelLayout(screen, { ...atRest, ...flags })).toMatchObject(expected);

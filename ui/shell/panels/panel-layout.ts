@@ -14,9 +14,13 @@ export interface PanelFlags {
   readonly sidebarHidden: boolean;
   readonly detailVisible: boolean;
   readonly settingsOpen: boolean;
+  /** The guide for newcomers has not come to the canvas list yet, and nothing opens it. */
+  readonly listLocked: boolean;
 }
 
-export interface PanelLayout extends Pick<Screen, "iPad" | "mobile">, Pick<PanelFlags, "drawerOpen" | "detailVisible"> {
+export interface PanelLayout
+  extends Pick<Screen, "iPad" | "mobile">,
+    Pick<PanelFlags, "drawerOpen" | "detailVisible" | "listLocked"> {
   /** A phone or a tablet. */
   readonly handheld: boolean;
   /** The canvas list slides over the canvas, and does not stand beside it. */
@@ -35,12 +39,13 @@ export const fitsOnePanel = ({ platform, medium }: Screen): boolean => platform 
 
 export const panelLayout = (screen: Screen, flags: PanelFlags): PanelLayout => {
   const { platform, iPad, mobile, medium } = screen;
-  const { sidebarHidden, detailVisible, settingsOpen } = flags;
+  const { sidebarHidden, detailVisible, settingsOpen, listLocked } = flags;
   const window = { platform, isMobileLayout: mobile, isMediumWindow: medium, detailOpen: detailVisible };
   const drawer = drawerLayout(window).useDrawerLayout;
   const drawerOpen = drawer && flags.drawerOpen;
   const handheld = isHandheld(screen);
-  const hasStrip = handheld && !drawerOpen && !settingsOpen && (drawer || sidebarHidden || (iPad && detailVisible));
+  const swipes = handheld && !settingsOpen && !listLocked;
+  const hasStrip = swipes && !drawerOpen && (drawer || sidebarHidden || (iPad && detailVisible));
   const closesDetail = detailVisible && (iPad || (platform === "android" && !mobile));
   return {
     iPad,
@@ -49,8 +54,9 @@ export const panelLayout = (screen: Screen, flags: PanelFlags): PanelLayout => {
     drawer,
     drawerOpen,
     detailVisible,
+    listLocked,
     listVisible: drawer ? drawerOpen : !sidebarHidden,
     edgeSwipe: hasStrip ? (closesDetail ? "close-detail" : "show-list") : null,
-    sidebarSwipe: handheld && !mobile && !settingsOpen,
+    sidebarSwipe: swipes && !mobile,
   };
 };

@@ -62,23 +62,26 @@ test("losing the selection closes the panel; it comes back only when it is asked
   expect(onClose).not.toHaveBeenCalled();
 });
 
-test("the panel stays while it slides out, once, and an open or another canvas calls the close off", () => {
+test("the panel stays while it slides out, once, and an open or another canvas calls the close off", async () => {
   const callOff = vi.fn();
   const slide = vi.mocked(slideDetailOut).mockReturnValue(callOff);
   const { panel, isVisible, onClose } = openPanel();
+  const ends = vi.fn();
+  const close = (): void => act(() => void panel.close().then(ends));
   goTo("tides", "a");
   act(panel.open);
-  act(panel.close);
-  act(panel.close);
+  close();
+  close();
   expect([slide.mock.calls.length, isVisible(), panel.isWanted()]).toEqual([1, true, false]);
   act(panel.open);
-  act(panel.close);
+  close();
   goTo("ferries", "c");
   expect([callOff.mock.calls.length, onClose.mock.calls.flat()]).toEqual([2, ["start", "start"]]);
   onClose.mockClear();
 
   act(panel.open);
-  act(panel.close);
+  close();
   act(() => slide.mock.lastCall?.[0]());
   expect([isVisible(), onClose.mock.calls.flat()]).toEqual([false, ["start", "end"]]);
+  await vi.waitFor(() => expect(ends).toHaveBeenCalledTimes(4));
 });

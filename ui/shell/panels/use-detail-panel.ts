@@ -10,7 +10,8 @@ import { slideDetailOut } from "./detail-close-animation.ts";
 /** Opens and closes the detail panel. One object for the life of the workspace. */
 export interface DetailPanel {
   readonly open: () => void;
-  readonly close: () => void;
+  /** The promise ends when the panel is out of sight, or is wanted again. */
+  readonly close: () => Promise<void>;
   /** False already while the panel is still sliding out. */
   readonly isWanted: () => boolean;
 }
@@ -43,6 +44,7 @@ const createDetailPanel = (onClose: CloseListener) => {
   let hadSelection = appStore.getState().selectedNodeId !== null;
   /** Set while the panel slides out. */
   let callOffClose: (() => void) | null = null;
+  let closed = Promise.resolve();
 
   const show = (open: boolean): void => {
     callOffClose?.();
@@ -50,26 +52,42 @@ const createDetailPanel = (onClose: CloseListener) => {
     shown.setState(open);
   };
 
-  const finishClose = (): void => {
-    callOffClose = null;
-    onClose("end");
-    shown.setState(false);
+  const open = (): void => {
+    rememberChoice(true);
+    show(true);
   };
 
-  const setDetailOpen = (open: boolean): void => {
-    rememberChoice(open);
-    if (open) show(true);
-    else if (!callOffClose) {
+  const close = (): Promise<void> => {
+    rememberChoice(false);
+    if (!callOffClose) {
       onClose("start");
-      callOffClose = slideDetailOut(() => flushSync(finishClose));
-      if (!callOffClose) finishClose();
+      closed = new Promise(slideOut);
+    }
+    return closed;
+  };
+
+  const slideOut = (resolve: () => void): void => {
+    const finish = (): void => {
+      callOffClose = null;
+      onClose("end");
+      shown.setState(false);
+      resolve();
+    };
+    const putBack = slideDetailOut(() => flushSync(finish));
+    if (putBack) {
+      callOffClose = () => {
+        putBack();
+        resolve();
+      };
+    } else {
+      finish();
     }
   };
 
   return {
     shown,
-    open: () => setDetailOpen(true),
-    close: () => setDetailOpen(false),
+    open,
+    close,
     isWanted: () => shown.getState() && !callOffClose,
 
     /** In step with the store, so that no canvas is ever rendered with the panel of the one before. */
@@ -88,11 +106,18 @@ const createDetailPanel = (onClose: CloseListener) => {
     followSelection: (canvasId: string | null, selected: boolean): void => {
       const firstSelection = selected && !hadSelection;
       hadSelection = selected;
-      if (canvasId !== null && !selected) setDetailOpen(false);
-      else if (firstSelection && !callOffClose) setDetailOpen(wasDetailOpen());
+      if (canvasId !== null && !selected) void close();
+      else if (firstSelection && !callOffClose && !isGuideShowingCanvas()) {
+        if (wasDetailOpen()) open();
+        else void close();
+      }
     },
   };
 };
+
+/** The guide for newcomers lets the user choose a card there, and opens the panel itself. */
+const isGuideShowingCanvas = (): boolean =>
+  document.querySelector('[data-guide-stage="select"], [data-guide-stage="finish"]') !== null;
 
 /** Whether the panel was on screen the last time that somebody opened or closed it. */
 export const wasDetailOpen = (): boolean => readStoredFlag(lastChoiceKey, false);

@@ -12,6 +12,9 @@ import { useSidebarSwipe } from "./use-sidebar-swipe.ts";
 export interface Panels {
   readonly layout: PanelLayout;
   readonly detail: DetailPanel;
+  /** Of the canvas list where it stands beside the canvas. */
+  readonly sidebarHidden: boolean;
+  readonly setSidebarHidden: (hidden: boolean) => void;
   /** As a drawer or beside the canvas, whichever the layout is. */
   readonly showList: () => void;
   readonly hideList: () => void;
@@ -22,7 +25,7 @@ export interface Panels {
   readonly showCard: () => void;
 }
 
-export const usePanels = (): Panels => {
+export const usePanels = (listLocked: boolean): Panels => {
   const screen = useScreen();
   const settingsOpen = useAppStore((state) => state.settingsOpen);
   const [drawerOpen, setDrawerOpen] = useStoredFlag("mossferry.sidebarOpen", false);
@@ -36,7 +39,7 @@ export const usePanels = (): Panels => {
     else setSidebarHidden(true);
   });
 
-  const layout = panelLayout(screen, { drawerOpen, sidebarHidden, detailVisible, settingsOpen });
+  const layout = panelLayout(screen, { drawerOpen, sidebarHidden, detailVisible, settingsOpen, listLocked });
   const setListVisible = (visible: boolean): void =>
     layout.drawer ? setDrawerOpen(visible) : setSidebarHidden(!visible);
   useSidebarSwipe(layout.sidebarSwipe, layout.listVisible, layout.drawer, setListVisible);
@@ -61,9 +64,11 @@ export const usePanels = (): Panels => {
     makeRoom();
   }, [closeDrawer, detail, makeRoom]);
 
-  const showList = (): void => setListVisible(true);
+  const showList = (): void => {
+    if (!listLocked) setListVisible(true);
+  };
   const hideList = (): void => setListVisible(false);
-  return { layout, detail, showList, hideList, closeDrawer, makeRoom, showCard };
+  return { layout, detail, sidebarHidden, setSidebarHidden, showList, hideList, closeDrawer, makeRoom, showCard };
 };
 
 const useScreen = (): Screen => {

@@ -1,10 +1,12 @@
 import { useState } from "react";
 import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
 import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { SearchField } from "#ui/shared/panel/search-field.tsx";
+import { visibleHeight } from "#ui/shared/viewport.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { openCanvas } from "#ui/store/canvases/open-canvas.ts";
 import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
@@ -14,21 +16,34 @@ import { ScopePicker } from "./scope-picker.tsx";
 import type { SearchPlaces, SearchResult } from "./search-canvases.ts";
 import { SearchPlacePicker } from "./search-place-picker.tsx";
 import { useCanvasSearch } from "./use-canvas-search.ts";
+import { whenKeyboardIsGone } from "./when-keyboard-is-gone.ts";
 import "./search-dialog.css";
 
 interface SearchDialogProps {
   readonly places: SearchPlaces;
   readonly onPlaces: (places: SearchPlaces) => void;
   readonly onOpenCard: () => void;
+  /** The steps of the guide for newcomers, while it shows the search. */
+  readonly guideTotal: number | null;
 }
 
+const stripCode = lateCode(() => import("../guide/coach/search-strip.tsx"));
+
 /** Finds any word in the titles and the conversations of the canvases. */
-export const SearchDialog = ({ places, onPlaces, onOpenCard }: SearchDialogProps) => {
+export const SearchDialog = ({ places, onPlaces, onOpenCard, guideTotal }: SearchDialogProps) => {
   const { t } = useLanguage();
   const scope = useStore(searchDialogStore, (state) => state.scope);
   const [query, setQuery] = useState("");
   const [opening, setOpening] = useState<"running" | "failed" | null>(null);
   const { results, isPartial, searching, retry } = useCanvasSearch({ query, ...places }, scope);
+
+  const guided = guideTotal !== null;
+  const [heightAtRest] = useState(visibleHeight);
+  /** The guide goes on at a window of its full size. */
+  const close = (): void => {
+    if (guided) whenKeyboardIsGone(heightAtRest, searchDialogStore.close);
+    else searchDialogStore.close();
+  };
 
   const open = async (result: SearchResult): Promise<void> => {
     const session = storeSession();
@@ -37,7 +52,7 @@ export const SearchDialog = ({ places, onPlaces, onOpenCard }: SearchDialogProps
     if (session.ended) return;
     setOpening(isOpen ? null : "failed");
     if (!isOpen) return;
-    searchDialogStore.close();
+    close();
     if (result.nodeId) onOpenCard();
   };
 
@@ -58,11 +73,18 @@ export const SearchDialog = ({ places, onPlaces, onOpenCard }: SearchDialogProps
           <ActionIcon kind="search" /> {t("搜索画布与对话", "Search canvases and conversations")}
         </>
       }
+      banner={
+        guided && (
+          <OnDemand code={stripCode}>
+            {({ SearchStrip }) => <SearchStrip total={guideTotal} disabled={opening === "running"} onNext={close} />}
+          </OnDemand>
+        )
+      }
       closeLabel={t("关闭搜索", "Close search")}
-      className="canvas-search-dialog is-searchable"
+      className={`canvas-search-dialog is-searchable ${guided ? "search-guided" : ""}`.trim()}
       initialFocus="[type=search]"
       locked={opening === "running"}
-      onClose={searchDialogStore.close}
+      onClose={close}
     >
       <div className="panel-tools">
         <SearchField

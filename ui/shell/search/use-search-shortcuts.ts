@@ -7,8 +7,9 @@ import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts
 const tapMs = 400;
 
 /** Ctrl+F, or Cmd+F on a Mac, searches the open canvas, and a double tap on Shift all of them. */
-export const useSearchShortcuts = (): void => {
+export const useSearchShortcuts = (enabled: boolean): void => {
   useEffect(() => {
+    if (!enabled) return undefined;
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     const taps = createShiftTaps();
@@ -27,7 +28,7 @@ export const useSearchShortcuts = (): void => {
     window.addEventListener("keyup", (event) => taps.onKeyUp(event) && show(), options);
     for (const name of ["blur", "pointerdown", "compositionstart"]) window.addEventListener(name, taps.reset, options);
     return () => listening.abort();
-  }, []);
+  }, [enabled]);
 };
 
 const show = (canvasId?: string): void => {
