@@ -78,7 +78,6 @@ export const WorkspaceFrame = () => {
             detailHost={composerHost}
             detailOpen={layout.detailVisible}
             onMessageSent={follow.messageSent}
-            onVoiceCardCreated={detail.open}
             onInputFocus={panels.makeRoom}
           />
         </div>
