@@ -101,6 +101,20 @@ test("answers go out as they were chosen and typed, and stay with their card", a
   expect([dialog(), appStore.getState().userInputRequests]).toEqual([null, []]);
 });
 
+test("what was entered waits for a computer that is out of reach, but not for ever", async () => {
+  await ask(asked("all"));
+  write("Heron");
+  for (const [minutes, kept] of [
+    [9, "Heron"],
+    [11, ""],
+  ] as const) {
+    await ask();
+    await pass(minutes * 60_000);
+    await ask(asked("all"));
+    expect(fields()[0]?.value).toBe(kept);
+  }
+});
+
 test("an answer that does not arrive is kept; one that has arrived closes the dialog, whatever fails then", async () => {
   await ask(asked("all"));
   write("Heron");

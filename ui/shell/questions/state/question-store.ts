@@ -1,4 +1,5 @@
 import { createStore, useStore } from "zustand";
+import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { withEntry, withId, withoutEntry } from "#ui/store/immutable-updates.ts";
 import { type AnswerDraft, emptyDraft } from "./answer-draft.ts";
@@ -26,11 +27,17 @@ export interface Position {
 interface QuestionState {
   /** By the id of the set. */
   readonly entries: ReadonlyMap<string, QuestionEntry>;
+  /** Of those that no computer lists now, the time when that was first so. */
+  readonly unlistedSince: ReadonlyMap<string, number>;
   /** Their computers may go on listing them for a while. */
   readonly resolvedIds: ReadonlySet<string>;
 }
 
-export const questionStore = createStore<QuestionState>(() => ({ entries: new Map(), resolvedIds: new Set() }));
+export const questionStore = createStore<QuestionState>(() => ({
+  entries: new Map(),
+  unlistedSince: new Map(),
+  resolvedIds: new Set(),
+}));
 
 export const resetQuestionStore = (): void => questionStore.setState(questionStore.getInitialState(), true);
 
@@ -59,6 +66,23 @@ export const resolveQuestion = (id: string): void => {
     userInputRequests: userInputRequests.filter((request) => request.id !== id),
     userInputFocusId: userInputFocusId === id ? null : userInputFocusId,
   }));
+};
+
+/** How long a computer may be out of reach before it counts as having given up its questions. */
+const keptUnlistedMs = 10 * 60_000;
+
+/** Lets go of what was entered for questions that have ended without it: there may be large files among it. */
+export const forgetEndedQuestions = (listed: readonly Pick<UserInputRequest, "id">[], now: number): void => {
+  const { entries, unlistedSince } = questionStore.getState();
+  const listedIds = new Set(listed.map(({ id }) => id));
+  const unlisted = [...entries.keys()].filter((id) => !listedIds.has(id));
+  if (unlisted.length + unlistedSince.size === 0) return;
+  const since = unlisted.map((id) => [id, unlistedSince.get(id) ?? now] as const);
+  const ended = new Set(since.flatMap(([id, time]) => (now - time >= keptUnlistedMs ? id : [])));
+  questionStore.setState({
+    unlistedSince: new Map(since.filter(([id]) => !ended.has(id))),
+    ...(ended.size > 0 && { entries: new Map([...entries].filter(([id]) => !ended.has(id))) }),
+  });
 };
 
 /** Keeps it in front, whatever else is asked. */

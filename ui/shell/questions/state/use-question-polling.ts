@@ -1,7 +1,7 @@
 import { usePolling } from "#ui/shared/requests/use-polling.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { shareStructure } from "#ui/store/structural-sharing.ts";
-import { questionStore } from "./question-store.ts";
+import { forgetEndedQuestions, questionStore } from "./question-store.ts";
 
 /** Keeps the store up with what agents ask. */
 export const useQuestionPolling = (): void =>
@@ -11,6 +11,7 @@ export const useQuestionPolling = (): void =>
       return { before, listed: await api.userInput.list() };
     },
     onResult: ({ before, listed }) => {
+      forgetEndedQuestions(listed, Date.now());
       // Some were answered in the meantime: the list is older than that.
       if (appStore.getState().userInputRequests !== before) return;
       const { resolvedIds } = questionStore.getState();
