@@ -11,8 +11,8 @@ export interface Toast extends ConversationNotice {
 export interface ActivityState {
   /** Oldest first. */
   readonly toasts: readonly Toast[];
-  /** Questions that the user has put away. They still wait for an answer. */
-  readonly hiddenQuestionIds: ReadonlySet<string>;
+  /** What the user has put away. It may be told of again, and a question among it still waits for an answer. */
+  readonly hiddenIds: ReadonlySet<string>;
   /** A change that the user has made is being saved. */
   readonly saving: boolean;
   /** The notice whose card is being opened. */
@@ -21,7 +21,7 @@ export interface ActivityState {
 
 export const activityState = createStore<ActivityState>(() => ({
   toasts: [],
-  hiddenQuestionIds: new Set(),
+  hiddenIds: new Set(),
   saving: false,
   openingId: null,
 }));
@@ -33,9 +33,11 @@ export const useActivityState = <Selected>(selector: (state: ActivityState) => S
 
 /** A later notice of the same id takes the place of the first. */
 export const showToast = (notice: ConversationNotice): void =>
-  activityState.setState(({ toasts }) => ({
-    toasts: [...toasts.filter(({ id }) => id !== notice.id), { ...notice, shownAt: Date.now() }],
-  }));
+  activityState.setState(({ toasts, hiddenIds }) =>
+    hiddenIds.has(notice.id)
+      ? {}
+      : { toasts: [...toasts.filter(({ id }) => id !== notice.id), { ...notice, shownAt: Date.now() }] },
+  );
 
 /** The first news of a reply may come without its words. */
 export const improveToast = (notice: ConversationNotice): void =>
@@ -52,8 +54,11 @@ export const dropToasts = (goes: (toast: Toast) => boolean): void => {
   if (left.length < toasts.length) activityState.setState({ toasts: left });
 };
 
-export const hideQuestions = (ids: readonly string[]): void =>
-  activityState.setState(({ hiddenQuestionIds }) => ({ hiddenQuestionIds: new Set([...hiddenQuestionIds, ...ids]) }));
+/** Takes them off the screen, where they do not come back. */
+export const hideNotices = (ids: readonly string[]): void => {
+  activityState.setState(({ hiddenIds }) => ({ hiddenIds: new Set([...hiddenIds, ...ids]) }));
+  dropToasts(({ id }) => ids.includes(id));
+};
 
 /** Takes down what has been there long enough, was read meanwhile, or belongs to the card that is being read. */
 export const dropOldToasts = ({ settings, currentCanvasId, selectedNodeId }: AppState, detailVisible: boolean): void =>

@@ -9,7 +9,7 @@ import { useAppStore } from "#ui/store/app-store.ts";
 import { usePendingDeleteFilter } from "#ui/store/editing/pending-delete-filter.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { keepControlsClear } from "../../panels/keep-controls-clear.ts";
-import { activityState, dropToasts, hideQuestions, type Toast, useActivityState } from "../inbox/activity-state.ts";
+import { hideNotices, type Toast, useActivityState } from "../inbox/activity-state.ts";
 import type { NoticeTarget } from "../inbox/open-notice.ts";
 import { waitingQuestions } from "../inbox/question-log.ts";
 import { NoticeToast } from "./notice-toast.tsx";
@@ -17,10 +17,14 @@ import { OtherAccountNoticeList } from "./other-account-notices.tsx";
 
 interface OnScreenNoticesProps {
   readonly onOpen: (notice: NoticeTarget) => void;
+  /** The guide for newcomers runs, and needs the room. */
+  readonly guided: boolean;
+  /** Nothing is to be seen, nor comes back when this ends. */
+  readonly silent: boolean;
 }
 
 /** What happens while the user looks elsewhere, in the corner of the screen and over every dialog. */
-export const OnScreenNotices = ({ onOpen }: OnScreenNoticesProps) => {
+export const OnScreenNotices = ({ onOpen, guided, silent }: OnScreenNoticesProps) => {
   const { t, language } = useLanguage();
   const color = useActiveAccountColor();
   const questions = useQuestions();
@@ -30,16 +34,17 @@ export const OnScreenNotices = ({ onOpen }: OnScreenNoticesProps) => {
   const stack = useRef<HTMLElement>(null);
   useLayoutEffect(() => (stack.current ? keepControlsClear(stack.current) : undefined), []);
 
-  const clear = (): void => {
-    activityState.setState({ toasts: [] });
-    hideQuestions(questions.map(({ id }) => id));
-  };
+  const clear = (): void => hideNotices([...questions, ...toasts].map(({ id }) => id));
+  useLayoutEffect(() => {
+    if (silent && questions.length + toasts.length > 0) clear();
+  });
   return (
     <section
       ref={stack}
       className="notice-stack"
       aria-label={t("对话通知", "Conversation notifications")}
       aria-live="polite"
+      data-guide-notifications={guided ? "" : undefined}
     >
       {questions.length + toasts.length > 0 && (
         <button
@@ -58,21 +63,16 @@ export const OnScreenNotices = ({ onOpen }: OnScreenNoticesProps) => {
         <QuestionReminder key={request.id} request={request} color={color} disabled={opening} onOpen={onOpen} />
       ))}
       {toasts.map((toast) => (
-        <NoticeToast
-          key={toast.id}
-          color={color}
-          onOpen={() => onOpen(toast)}
-          onClose={() => dropToasts(({ id }) => id === toast.id)}
-        >
+        <NoticeToast key={toast.id} color={color} onOpen={() => onOpen(toast)} onClose={() => hideNotices([toast.id])}>
           <span className="notice-body">{toast.body || noticeText(toast.kind, language === "en")}</span>
         </NoticeToast>
       ))}
-      <OtherAccountNoticeList />
+      {!silent && <OtherAccountNoticeList />}
     </section>
   );
 };
 
-interface QuestionReminderProps extends OnScreenNoticesProps {
+interface QuestionReminderProps extends Pick<OnScreenNoticesProps, "onOpen"> {
   readonly request: UserInputRequest;
   readonly color: string | null;
   readonly disabled: boolean;
@@ -88,7 +88,7 @@ const QuestionReminder = ({ request, color, disabled, onOpen }: QuestionReminder
       color={color}
       disabled={disabled}
       onOpen={() => onOpen({ id, nodeId, canvasId, kind: "input" })}
-      onClose={() => hideQuestions([id])}
+      onClose={() => hideNotices([id])}
       closeLabel={t("关闭提醒", "Dismiss reminder")}
       closeTitle={t("仅隐藏提醒，问题仍可回答", "Hide reminder; the question stays available")}
     >
@@ -104,7 +104,7 @@ const QuestionReminder = ({ request, color, disabled, onOpen }: QuestionReminder
 /** Those of other canvases: the open one asks by itself. */
 const useQuestions = (): readonly UserInputRequest[] => {
   const waiting = useAppStore(useShallow((state) => waitingQuestions(state, state.currentCanvasId)));
-  const hidden = useActivityState(({ hiddenQuestionIds }) => hiddenQuestionIds);
+  const hidden = useActivityState(({ hiddenIds }) => hiddenIds);
   const isRemoved = useRemovedFilter();
   return waiting.filter((request) => !hidden.has(request.id) && !isRemoved(request));
 };
