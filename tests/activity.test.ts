@@ -56,13 +56,11 @@ const startAgent = ({ page }: Phone, content: string) =>
     },
   );
 
-const note = { question: "Ask about the subsidy", answer: "", parent: null, isNote: true };
-
 test("what ends, fails and asks finds the user once on each phone, and is read on both", async () => {
   const [mei, lin] = [await world.backend.auth.accounts.create(), await world.backend.auth.accounts.create()];
   await world.openComputer(mei, { name: "Study" });
   // Both phones open this canvas. Without one, they would open the first that comes, and its question would ask by itself.
-  await addCloudCanvas(await cloudOf(world, mei), "Tides", [note]);
+  await addCloudCanvas(await cloudOf(world, mei), "Tides", []);
   const near = await world.openPhone("android", { screen: "phone" });
   const far = await world.openPhone("android", { screen: "wide" });
   const answer = Promise.withResolvers<void>();
@@ -91,7 +89,6 @@ test("what ends, fails and asks finds the user once on each phone, and is read o
 
   const { page } = near;
   await page.locator("[data-canvas-inbox]").first().waitFor({ state: "attached" });
-  await page.getByRole("button", { name: "Clear on-screen notifications" }).click();
   await page.getByRole("button", { name: "Show canvas list" }).click();
   await page.getByRole("button", { name: "Activity for all canvases" }).click();
   const list = page.getByRole("dialog", { name: "Activity" });
