@@ -9,6 +9,9 @@ import { sampleCanvas, sampleProvider } from "#engine/store/testing/sample-recor
 import { ChatEngine } from "../chat-engine.ts";
 import type { ChatServices, TurnMemory } from "../chat-services.ts";
 import type { ChatSendRequest } from "../send-request.ts";
+// A turn loads them on the way, and no faked clock waits for that.
+import "../canvas-title.ts";
+import "../run-turn.ts";
 
 export type ToldEvent = readonly [EngineEventName, object];
 
