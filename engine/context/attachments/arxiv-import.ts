@@ -7,6 +7,7 @@ import { newId } from "#engine/shared/identifiers.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import { readBodyWithin } from "#engine/shared/response-body.ts";
 import { sniffAttachmentType } from "#engine/store/records/attachment-content.ts";
+import { memoryFileAttachment } from "./agent-attachments.ts";
 import type { AttachmentIntake } from "./attachment-intake.ts";
 import { maxAttachmentTotalBytes } from "./attachment-limits.ts";
 
@@ -25,10 +26,12 @@ interface ArxivHttp {
 export const importArxivAttachment = async (
   { interceptedTarget }: Pick<WebViewHttp, "interceptedTarget">,
   text: string,
+  forAgent = false,
 ): Promise<AttachmentIntake> => {
   try {
     const http = { fetch: globalThis.fetch.bind(globalThis), interceptedTarget };
     const { fileName, data } = await downloadArxivPdf(text, http);
+    if (forAgent) return { files: [memoryFileAttachment(fileName, data)], errors: [] };
     const type = { mediaType: "application/pdf", kind: "pdf" } as const;
     return { files: [{ id: newId(), name: fileName, ...type, size: data.length, source: "memory", data }], errors: [] };
   } catch (error) {

@@ -3,7 +3,7 @@ import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts"
 import { pickText } from "#engine/language/language-store.ts";
 import type { DeviceSnapshot } from "#engine/remote/devices/device-records.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
-import { appStore } from "#ui/store/app-store.ts";
+import { appStore, openPrompt } from "#ui/store/app-store.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
 import { addToDraft } from "../draft/add-attachments.ts";
 import type { AttachmentRules, Sized } from "../draft/attachment-rules.ts";
@@ -17,6 +17,7 @@ export const claudeAttachmentRules: AttachmentRules = {
       ? { accepted: offered, refusals: [] }
       : { accepted: [], refusals: [refusal] };
   },
+  askForPaper: () => openPrompt(pickText("输入 arXiv 编号或链接", "Enter an arXiv ID or URL")),
 };
 
 const computerInUse = (): DeviceSnapshot | undefined => agentTargetStore.getState().target?.device?.snapshot;

@@ -39,7 +39,8 @@ beforeEach(() => {
     attachment: {
       pick: () => collectPickedFiles(chosen, null),
       prepareClipboard: prepareClipboardImages,
-      importArxiv: (paper: string) => importArxivAttachment({ interceptedTarget: () => null }, paper),
+      importArxiv: (paper: string, forAgent: boolean) =>
+        importArxivAttachment({ interceptedTarget: () => null }, paper, forAgent),
     },
   });
 });
@@ -120,4 +121,10 @@ test.each([
   closeDialog(answer);
   await importing;
   expect([banner(), waiting()]).toEqual([sentence, names]);
+});
+
+test("an agent gets a paper as a file like any other", async () => {
+  vi.stubGlobal("fetch", async () => new Response(pdfFile()));
+  await importArxivPaper({ ...rules, forAgent: true, askForPaper: async () => "2401.00001" });
+  expect(getPendingAttachments()).toMatchObject([{ kind: "file", mediaType: "application/octet-stream" }]);
 });

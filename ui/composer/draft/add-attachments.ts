@@ -38,13 +38,16 @@ export interface CollectedFiles extends AttachmentIntake {
 
 export const importArxivPaper = async (rules: AttachmentRules): Promise<void> => {
   const key = shownKey();
+  const paper = (await (rules.askForPaper ?? askForPaper)())?.trim();
+  if (paper) await addToDraft(key, rules, () => api.attachment.importArxiv(paper, rules.forAgent));
+};
+
+const askForPaper = async (): Promise<string | null> => {
   const answer = await openPrompt(
     pickText(`输入 arXiv 编号或 ${arxivHost} 论文链接：`, `Enter an arXiv ID or ${arxivHost} paper URL:`),
   );
-  if (answer === null) return;
-  const paper = answer.trim();
-  if (!paper) return setBanner(pickText("请输入 arXiv 编号或链接", "Enter an arXiv ID or URL"));
-  await addToDraft(key, rules, () => api.attachment.importArxiv(paper));
+  if (answer?.trim() === "") setBanner(pickText("请输入 arXiv 编号或链接", "Enter an arXiv ID or URL"));
+  return answer;
 };
 
 /** Takes the images out of a paste. One without any goes into the field as text. */

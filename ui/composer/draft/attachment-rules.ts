@@ -9,6 +9,8 @@ export interface AttachmentRules {
   readonly forAgent: boolean;
   /** Which of the offered files may join those that wait already, and why the others may not. */
   readonly filter: (waiting: readonly Sized[], offered: readonly PendingAttachment[]) => Filtered<PendingAttachment>;
+  /** Asks for an arXiv paper in words of the mode's own. Null when none is wanted. */
+  readonly askForPaper?: (() => Promise<string | null>) | undefined;
   /** Why nothing can be made of pasted images now; without it they are taken. */
   readonly pasteRefusal?: string | undefined;
 }

@@ -76,8 +76,9 @@ export const createAttachmentApi = ({
     pick: (kind: PickerKind, forAgent?: boolean): Promise<AttachmentIntake> =>
       runAttachmentPicker(platform, kind, forAgent),
 
-    /** Fetches a paper by its number or link. */
-    importArxiv: (paper: string): Promise<AttachmentIntake> => importArxivAttachment(platform.http, paper),
+    /** Fetches a paper by its number or link. An agent takes it as a file like any other. */
+    importArxiv: (paper: string, forAgent?: boolean): Promise<AttachmentIntake> =>
+      importArxivAttachment(platform.http, paper, forAgent),
 
     /** Imports a public repository by its address, for the next message. */
     readOnlineCodebase: async (
