@@ -228,7 +228,12 @@ test("what waits can be called off once its computer has named it, and then no l
   calls.hold("claudeCode.liveInput");
   type("Then sweep");
   await press("Queue next turn");
-  expect(button("Cancel").disabled).toBe(true);
+  type("And dust");
+  expect([button("Cancel").disabled, button("Append to current turn").disabled]).toEqual([true, true]);
+  type("");
+  // The computer tells of it before it has answered.
+  await after(() => calls.find("claudeCode.liveInput").start(), 3_000);
+  expect([screen.getAllByRole("listitem").length, button("Cancel").disabled]).toEqual([1, false]);
   await after(() => calls.find("claudeCode.liveInput").answer());
   await press("Stop current turn and start the next queued message");
   screen.getByRole("button", { name: "Resume sending" });

@@ -67,6 +67,7 @@ export const SendButton = ({ mode, action: modeAction, stopLabel, onMessageSent 
       className={isStop ? "composer-send is-stopping" : "composer-send"}
       aria-label={action.label}
       title={action.label}
+      aria-busy={isStopping || undefined}
       disabled={action.disabled}
       data-onboarding-send={action === send && !send.disabled ? "" : undefined}
       {...press}

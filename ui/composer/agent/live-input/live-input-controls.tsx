@@ -9,12 +9,12 @@ import { useDraft } from "../../draft/drafts.ts";
 import type { SendButtonAction } from "../../parts/send-button.tsx";
 import { LiveInputButtons } from "../live-input-buttons.tsx";
 import { useAgentTarget } from "../target/agent-target.ts";
-import { isLiveInputAllowed, type LiveInputEngine, sendLiveInput } from "./live-input.ts";
+import { isLiveInputAllowed, type LiveInputEngine, mustWait, sendLiveInput } from "./live-input.ts";
 import { useLiveInputStore } from "./live-input-store.ts";
 
 /** While a turn runs that can be spoken to, the two ways to do so. */
 export const LiveInputControls = ({ engine }: { readonly engine: LiveInputEngine }) => {
-  const { isAllowed, isBlocked } = useLiveInput();
+  const { isAllowed, isBlocked } = useLiveInput(engine);
   if (!isAllowed) return null;
   return (
     <LiveInputButtons
@@ -28,7 +28,7 @@ export const LiveInputControls = ({ engine }: { readonly engine: LiveInputEngine
 /** While a turn runs, the send button stops it only as long as nothing is written. Otherwise that waits for its end. */
 export const useQueueAction = (engine: LiveInputEngine): SendButtonAction | undefined => {
   const { t } = useLanguage();
-  const { hasText, isAllowed, isBlocked } = useLiveInput();
+  const { hasText, isAllowed, isBlocked } = useLiveInput(engine);
   const isStopping = useAppStore(isSelectedStopping);
   const canSpeak = useAppStore(
     (state) => isSelectedStreaming(state) && state.settings?.agentLiveInputEnabled !== false,
@@ -42,7 +42,7 @@ export const useQueueAction = (engine: LiveInputEngine): SendButtonAction | unde
   };
 };
 
-const useLiveInput = () => {
+const useLiveInput = (engine: LiveInputEngine) => {
   const target = useAgentTarget((state) => state.target);
   const isAllowed = useAppStore((state) => isLiveInputAllowed(state, target));
   const isStopping = useAppStore(isSelectedStopping);
@@ -54,11 +54,7 @@ const useLiveInput = () => {
   return {
     isAllowed,
     hasText,
-    /** One message of each kind at a time. */
     isBlocked: (mode: PendingInput["mode"]): boolean =>
-      isStopping ||
-      isPreparing ||
-      !hasText ||
-      onTheirWay.some((input) => input.nodeId === nodeId && input.mode === mode),
+      isStopping || isPreparing || !hasText || mustWait(engine, nodeId, mode, { onTheirWay }),
   };
 };

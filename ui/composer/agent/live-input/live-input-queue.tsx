@@ -4,7 +4,13 @@ import { isSelectedStopping, isSelectedStreaming } from "../../draft/canvas-fact
 import { composerQueueItems } from "../queue-items.ts";
 import { QueueList } from "../queue-list.tsx";
 import { useAgentTarget } from "../target/agent-target.ts";
-import { appendQueuedInput, isLiveInputAllowed, type LiveInputEngine, removeQueuedInput } from "./live-input.ts";
+import {
+  appendQueuedInput,
+  isListed,
+  isLiveInputAllowed,
+  type LiveInputEngine,
+  removeQueuedInput,
+} from "./live-input.ts";
 import { useLiveInputStore } from "./live-input-store.ts";
 
 interface LiveInputQueueProps {
@@ -32,21 +38,21 @@ export const LiveInputQueue = ({ engine, describe, canJoin = () => true }: LiveI
   const { onTheirWay, busy, removedIds } = useLiveInputStore((state) => state);
   if (nodeId === null || !target) return null;
 
-  const fromHere = onTheirWay.filter((input) => input.nodeId === nodeId);
+  const unlisted = onTheirWay.filter((input) => input.nodeId === nodeId && !isListed(input, target.waiting, engine));
   const items = composerQueueItems(
     target.waiting.filter(({ id }) => !removedIds.has(id)),
-    fromHere.map(({ attachments, ...input }) => ({
+    unlisted.map(({ attachments, ...input }) => ({
       ...input,
       imageNames: attachments.map(({ name }) => name),
     })),
   );
-  const isListed = ({ id }: PendingInput): boolean => target.waiting.some((other) => other.id === id);
-  const hasKnownId = (item: PendingInput): boolean => !engine.computerGivesIds || isListed(item);
+  const isKnown = ({ id }: PendingInput): boolean => target.waiting.some((other) => other.id === id);
+  const hasKnownId = (item: PendingInput): boolean => !engine.computerGivesIds || isKnown(item);
   const canBeAppended = isAllowed && !isStopping && target.device?.snapshot.appendQueuedInput === true;
   return (
     <QueueList
       items={items}
-      describe={(item) => describe(item, { isOnItsWay: !isListed(item), isStreaming })}
+      describe={(item) => describe(item, { isOnItsWay: !isKnown(item), isStreaming })}
       busy={busy}
       canAppend={(item) => canBeAppended && item.status === "queued" && hasKnownId(item) && canJoin(item)}
       canCancel={(item) => hasKnownId(item) && (!isStreaming || item.status !== "sending")}

@@ -4,7 +4,7 @@ import type { Draft } from "../../draft/composer-mode.ts";
 
 /** What is said to running turns, as far as this phone is at work on it. What waits on a computer, that computer tells. */
 export interface LiveInputState {
-  /** Until their computer has them. One for each card and mode. */
+  /** Until their computer has them. */
   readonly onTheirWay: readonly LiveInputOnItsWay[];
   /** The last one that failed. Sent again as it was, it is the same message to its computer, which may have the first. */
   readonly failed: LiveInput | null;
@@ -23,6 +23,8 @@ export interface LiveInput extends Draft, Pick<PendingInput, "id" | "mode"> {
 export interface LiveInputOnItsWay extends LiveInput {
   /** Settles with the computer's answer. */
   readonly answer: Promise<void>;
+  /** What the card's computer told of already when it was sent. */
+  readonly idsBefore: ReadonlySet<string>;
 }
 
 export const liveInputStore = createStore<LiveInputState>(() => ({

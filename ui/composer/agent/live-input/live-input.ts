@@ -14,7 +14,7 @@ import { draftAt, setDraftText } from "../../draft/drafts.ts";
 import { returnDraft } from "../../draft/returned-drafts.ts";
 import { lengthRefusal } from "../length-refusal.ts";
 import { type AgentTarget, agentTargetStore } from "../target/agent-target.ts";
-import { type LiveInput, type LiveInputState, liveInputStore } from "./live-input-store.ts";
+import { type LiveInput, type LiveInputOnItsWay, type LiveInputState, liveInputStore } from "./live-input-store.ts";
 
 /** How an agent takes what is said to its running turn. */
 export interface LiveInputEngine {
@@ -23,7 +23,7 @@ export interface LiveInputEngine {
   /** Lets a waiting message join the turn. Resolves with "queued" when it has to wait all the same. */
   readonly append: (nodeId: string, inputId: string) => Promise<unknown>;
   readonly remove: (nodeId: string, inputId: string) => Promise<void>;
-  /** The computer gives each message its id. Until it has told that, the message cannot be changed. */
+  /** The computer gives each message its id. Until it has told that, the message cannot be changed, and no other can follow. */
   readonly computerGivesIds?: boolean;
   /** What goes out for a text that was written, if not the text itself. */
   readonly contentOf?: (text: string) => string;
@@ -51,7 +51,7 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   const key = currentDraftKey(state);
   const draft = draftAt(key);
   if (!nodeId || !isLiveInputAllowed(state, agentTargetStore.getState().target) || !hasContent(draft)) return;
-  if (isOnItsWay(nodeId, mode) || draftStore.getState().preparing > 0) return;
+  if (mustWait(engine, nodeId, mode, liveInputStore.getState()) || draftStore.getState().preparing > 0) return;
   const message = { ...draft, text: engine.contentOf?.(draft.text) ?? draft.text };
   const refusal = refusalOf(message, mode, engine);
   if (refusal) return liveInputStore.setState({ notice: { nodeId, text: refusal } });
@@ -59,10 +59,10 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   const input = withKnownId({ ...message, nodeId, mode, id: newId() });
   setDraftText(key, "");
   for (const { id } of draft.attachments) removePendingAttachment(id);
-  const answer = engine.send(input);
-  liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: [...onTheirWay, { ...input, answer }], notice: null }));
+  const sent = { ...input, answer: engine.send(input), idsBefore: new Set(waitingIds()) };
+  liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: [...onTheirWay, sent], notice: null }));
   try {
-    await untilListed(input.id, answer);
+    await untilListed(input.id, sent.answer);
     liveInputStore.setState({ failed: null });
   } catch (error) {
     if (session.ended) return;
@@ -72,6 +72,8 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
     liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: onTheirWay.filter(({ id }) => id !== input.id) }));
   }
 };
+
+const waitingIds = (): readonly string[] => agentTargetStore.getState().target?.waiting.map(({ id }) => id) ?? [];
 
 const withKnownId = (input: LiveInput): LiveInput => {
   const { failed } = liveInputStore.getState();
@@ -89,8 +91,24 @@ const untilListed = async (inputId: string, answer: Promise<void>): Promise<void
   await Promise.race([answer, listing]).finally(unsubscribe);
 };
 
-export const isOnItsWay = (nodeId: string | null, mode: PendingInput["mode"]): boolean =>
-  liveInputStore.getState().onTheirWay.some((input) => input.nodeId === nodeId && input.mode === mode);
+/** Whether an earlier message must get to the card's computer before the next: one of the same mode, or any. */
+export const mustWait = (
+  { computerGivesIds }: LiveInputEngine,
+  nodeId: string | null,
+  mode: PendingInput["mode"],
+  { onTheirWay }: Pick<LiveInputState, "onTheirWay">,
+): boolean => onTheirWay.some((input) => input.nodeId === nodeId && (computerGivesIds || input.mode === mode));
+
+/** Whether the card's computer tells of the message, be it under another id. */
+export const isListed = (
+  { id, mode, text, idsBefore }: LiveInputOnItsWay,
+  waiting: readonly PendingInput[],
+  { computerGivesIds }: LiveInputEngine,
+): boolean =>
+  waiting.some(
+    (item) =>
+      item.id === id || (computerGivesIds && item.mode === mode && item.text === text && !idsBefore.has(item.id)),
+  );
 
 const refusalOf = (
   { text, attachments }: Draft,
