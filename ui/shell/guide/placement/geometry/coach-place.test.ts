@@ -78,8 +78,13 @@ describe("the coach stands", () => {
     ],
     [
       "below it in a low window",
-      surroundings(area(0, 0, 640, 360), { stage: "canvas-list" }, { anchor: area(0, 154, 16, 52) }),
-      { left: 12, top: 148 },
+      surroundings(area(0, 0, 640, 460), { stage: "canvas-list" }, { anchor: area(0, 154, 16, 52) }),
+      { left: 12, top: 236 },
+    ],
+    [
+      "beside it on a phone that lies on its side",
+      surroundings(area(0, 0, 844, 390), { stage: "canvas-list" }, { anchor: area(0, 169, 16, 52) }),
+      { left: 462, top: 155 },
     ],
     [
       "below the hand that taps on the global entry",

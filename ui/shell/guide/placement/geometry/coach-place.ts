@@ -113,12 +113,15 @@ const spotBeside = (usable: Area, { width, height }: Size, reference: Area | nul
   return null;
 };
 
-/** Above the strip on which a hand shows how to swipe, or below it. */
-const spotAtSwipeStrip = (usable: Area, { height }: Size, tab: Area): Spot => {
+/** Above the strip on which a hand shows how to swipe, or else below it, or in a low window beside it. */
+const spotAtSwipeStrip = (usable: Area, { width, height }: Size, tab: Area): Spot => {
+  const left = usable.left + margin;
   const stripTop = centreYOf(tab) - swipeStripHeight / 2;
   const above = stripTop - height - gap;
-  return {
-    left: usable.left + margin,
-    top: above >= usable.top + margin ? above : stripTop + swipeStripHeight + gap,
-  };
+  if (above >= usable.top + margin) return { left, top: above };
+  const below = stripTop + swipeStripHeight + gap;
+  const afterStrip = centreXOf(usable) + 24 + gap;
+  const fitsBelow = below + height <= bottomOf(usable) - margin;
+  const fitsBeside = afterStrip + width <= rightOf(usable) - margin;
+  return fitsBelow || !fitsBeside ? { left, top: below } : { left: afterStrip, top: stripTop };
 };

@@ -21,25 +21,47 @@ export interface ToolSurroundings {
   readonly noteHeights: readonly (number | undefined)[];
 }
 
+export interface ToolPlaces {
+  readonly notes: readonly ToolBox[];
+  readonly coach: Spot;
+}
+
 const margin = 12;
 const gap = 8;
+
+/** The notes stand at their tools, and the coach above them; in a low window it may have to stand beside. */
+export const placeToolNotes = (around: ToolSurroundings): ToolPlaces => {
+  const { usable, composer, coach } = around;
+  const gridTop = Math.min(...gridOfNotes({ ...around, coach: { ...coach, height: 0 } }).map(({ area }) => area.top));
+  const isLow = gridTop < usable.top + coach.height + 28;
+  const coachRoom = coach.width + margin;
+  if (!isLow || !composer || composer.left - usable.left < coachRoom + margin) {
+    const notes = notesAtTools(around);
+    return { notes, coach: spotAboveNotes(around, notes) };
+  }
+  const rest = { ...usable, left: usable.left + coachRoom, width: usable.width - coachRoom };
+  return {
+    notes: notesAtTools({ ...around, usable: rest, coach: { ...coach, height: 0 } }),
+    coach: { left: usable.left + margin, top: usable.top + margin },
+  };
+};
 
 /**
  * A note for each tool, close to it and clear of all others, so that nobody takes it for a neighbour's. Where that cannot
  * be, the notes stand in a grid above the composer.
  */
-export const placeToolNotes = (around: ToolSurroundings): readonly ToolBox[] => {
+const notesAtTools = (around: ToolSurroundings): readonly ToolBox[] => {
   const grid = gridOfNotes(around);
   return findNotesAtTools(around, grid) ?? grid;
 };
 
-/** Centred over the tools, above their notes. */
-export const spotAboveNotes = ({ usable, coach, tools }: ToolSurroundings, notes: readonly ToolBox[]): Spot => {
+/** Over the middle of the tools. */
+const spotAboveNotes = ({ usable, coach, tools }: ToolSurroundings, notes: readonly ToolBox[]): Spot => {
   const row = areaAround(tools.map(({ area }) => area)) ?? usable;
-  const notesTop = Math.min(...notes.map(({ area }) => area.top));
+  const notesTop = Math.min(bottomOf(usable), ...notes.map(({ area }) => area.top));
   return {
     left: clampLeft(usable, centreXOf(row) - coach.width / 2, coach.width),
-    top: Math.max(usable.top + margin, Math.min(notesTop, bottomOf(usable)) - coach.height - 44),
+    top: Math.max(usable.top + margin, notesTop - coach.height - 44),
   };
 };
 

@@ -10,7 +10,7 @@ import {
   tappingHands,
 } from "../geometry/coach-place.ts";
 import { placeScopeLabels } from "../geometry/scope-labels.ts";
-import { placeToolNotes, spotAboveNotes } from "../geometry/tool-notes.ts";
+import { placeToolNotes } from "../geometry/tool-notes.ts";
 import type { GuidePlacement } from "../guide-placement.ts";
 import type { ScopeBox, ScopeMark, TargetMark, ToolBox, ToolMark } from "../marks/guide-marks.ts";
 import type { CoachMover } from "../page/coach-mover.ts";
@@ -74,9 +74,9 @@ export class GuideSurvey {
     const noteHeights: number[] = [];
     for (const note of page.toolNotes()) noteHeights[Number(note.dataset.guideNote)] = note.offsetHeight;
     const coach = this.#coach.resize(coachWidth(around), coachMaxHeight(around));
-    const toolsAround = { usable: around.usable, composer: around.composer, coach, tools, noteHeights };
-    const notes = this.#placeNotes(toolsAround);
-    this.#coach.glideTo(spotAboveNotes(toolsAround, notes));
+    const { usable, composer } = around;
+    const { notes, coach: spot } = this.#placeNotes({ usable, composer, coach, tools, noteHeights });
+    this.#coach.glideTo(spot);
     return tools.flatMap((tool) => {
       const note = notes.find(({ index }) => index === tool.index)?.area;
       return note ? { ...tool, note: { left: note.left, top: note.top, width: note.width } } : [];
