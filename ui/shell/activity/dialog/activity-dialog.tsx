@@ -2,6 +2,7 @@ import { useDeferredValue, useMemo, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
 import { Badge } from "#ui/shared/controls/badge.tsx";
 import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
 import { Dialog } from "#ui/shared/dialog/dialog.tsx";
@@ -11,12 +12,14 @@ import { useAppStore } from "#ui/store/app-store.ts";
 import { usePendingDeleteFilter } from "#ui/store/editing/pending-delete-filter.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { useGeneratingCards } from "../../cards/use-generating-cards.ts";
+import { courseStart, type GuideCourse, nextCourse } from "../guide/guide-course.ts";
 import { useActivityState } from "../inbox/activity-state.ts";
 import { markAllNoticesRead, scopeItems } from "../inbox/notice-actions.ts";
 import type { NoticeTarget } from "../inbox/open-notice.ts";
 import { ActivityEntry } from "./activity-entry.tsx";
 import {
   type ActivityFilter,
+  type ActivityItem,
   type ActivitySource,
   activityInputs,
   filterActivity,
@@ -33,14 +36,24 @@ export interface ActivityDialogProps {
   readonly onFilter: (filter: ActivityFilter) => void;
   readonly onOpen: (notice: NoticeTarget) => void;
   readonly onClose: () => void;
+  /** What the guide for newcomers explains here; null while it does not. */
+  readonly guide: DialogGuide | null;
 }
 
+interface DialogGuide {
+  readonly nodeId: string;
+  readonly total: number;
+  readonly onContinue: () => void;
+}
+
+const guideCode = lateCode(() => import("../guide/activity-guide.tsx"));
+
 /** All that has happened, on all canvases or on one. */
-export const ActivityDialog = ({ filter, onFilter, onOpen, onClose }: ActivityDialogProps) => {
+export const ActivityDialog = ({ filter, onFilter, onOpen, onClose, guide }: ActivityDialogProps) => {
   const { t } = useLanguage();
   const canvasId = useStore(activityInboxStore, (state) => state.canvasId);
   const [query, setQuery] = useState("");
-  const { all, state } = useActivity(canvasId);
+  const { all, state } = useActivity(canvasId, guide?.nodeId ?? null);
   const items = useMemo(() => filterActivity(all, { query, filter, state }), [all, query, filter, state]);
   const saving = useActivityState((activity) => activity.saving);
   const openingId = useActivityState((activity) => activity.openingId);
@@ -49,6 +62,11 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose }: ActivityDi
   const jump = useJump(list, items, capture);
   // The dialog is painted with what it shows first. The rows below follow unseen.
   const count = useDeferredValue(Number.POSITIVE_INFINITY, firstScreenful);
+  const rows = items.slice(0, count);
+  const guidedRow = rows.find((item) => item.nodeId === guide?.nodeId && item.kind === "done" && !item.running);
+  const course = useGuideCourse(guidedRow);
+  /** The row that is to be swiped must stay in the list. */
+  const searchLocked = guide !== null && course.phase < 3;
 
   const emptyText = (): string => {
     if (query.trim()) return t("没有找到匹配的动态", "No search results");
@@ -57,8 +75,19 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose }: ActivityDi
   return (
     <Dialog
       title={<Title canvasId={canvasId} />}
-      titleButtons={(filter === "all" || filter === "unread") && <MarkAllButton canvasId={canvasId} />}
-      className="notification-inbox activity-dialog is-searchable"
+      titleButtons={
+        (filter === "all" || filter === "unread") && <MarkAllButton canvasId={canvasId} locked={guide !== null} />
+      }
+      banner={
+        guide && (
+          <OnDemand code={guideCode} onFailure={onClose}>
+            {({ ActivityGuide }) => (
+              <ActivityGuide {...guide} course={course} row={guidedRow} onScrolled={capture} onEnd={onClose} />
+            )}
+          </OnDemand>
+        )
+      }
+      className={`notification-inbox activity-dialog is-searchable ${guide ? "activity-guided" : ""}`.trim()}
       onClose={onClose}
     >
       <p className="panel-note">
@@ -72,6 +101,7 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose }: ActivityDi
           value={query}
           aria-label={t("搜索动态", "Search activity")}
           placeholder={t("搜索画布、提问或回复…", "Search canvases, prompts or responses…")}
+          disabled={searchLocked}
           onChange={({ target }) => {
             jump.forget();
             setQuery(target.value);
@@ -96,6 +126,7 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose }: ActivityDi
         <PlainSelect
           value={filter}
           aria-label={t("筛选动态", "Filter activity")}
+          disabled={searchLocked}
           onChange={({ target }) => {
             jump.forget();
             onFilter(filters.find((known) => known === target.value) ?? "all");
@@ -106,11 +137,16 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose }: ActivityDi
           <option value="flagged">Flag</option>
           <option value="running">{t("进行中", "In progress")}</option>
         </PlainSelect>
-        <JumpButtons items={items} onJump={jump.to} />
+        <JumpButtons items={items} onJump={jump.to} explained={guide !== null && course.phase === 3} />
       </div>
       <ul ref={list} className="panel-body notification-inbox-list" onWheel={jump.forget} onTouchStart={jump.forget}>
-        {items.slice(0, count).map((item) => (
-          <li key={rowKey(item)} data-activity-key={rowKey(item)} tabIndex={-1}>
+        {rows.map((item) => (
+          <li
+            key={rowKey(item)}
+            data-activity-key={rowKey(item)}
+            data-activity-guide-target={item === guidedRow ? "" : undefined}
+            tabIndex={-1}
+          >
             <ActivityEntry
               item={item}
               showsCanvas={canvasId === null}
@@ -118,6 +154,11 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose }: ActivityDi
               busy={saving || openingId !== null}
               onOpen={onOpen}
             />
+            {item === guidedRow && course.phase < 3 && (
+              <OnDemand code={guideCode}>
+                {({ ActivityGestureHint }) => <ActivityGestureHint flag={course.phase === 2} />}
+              </OnDemand>
+            )}
           </li>
         ))}
         {items.length === 0 && <li className="empty-state">{emptyText()}</li>}
@@ -130,16 +171,24 @@ const filters = ["all", "unread", "flagged", "running"] as const satisfies reado
 
 const firstScreenful = 12;
 
-const useActivity = (canvasId: string | null) => {
+const useActivity = (canvasId: string | null, guidedId: string | null) => {
   const notices = useStore(activityInboxStore, ({ items }) => items);
   const running = useGeneratingCards();
   const isBeingDeleted = usePendingDeleteFilter();
   const state = useAppStore(useShallow(activityInputs));
   const all = useMemo(() => {
     const isGone: ActivitySource["isGone"] = (item) => isBeingDeleted(item) || activityInboxStore.isRemoved(item);
-    return listActivity({ state, notices, running, canvasId, isGone });
-  }, [state, notices, running, canvasId, isBeingDeleted]);
+    return listActivity({ state, notices, running, canvasId, guidedId, isGone });
+  }, [state, notices, running, canvasId, guidedId, isBeingDeleted]);
   return { all, state };
+};
+
+/** How far the guide has come with its row. */
+const useGuideCourse = (row: ActivityItem | undefined): GuideCourse => {
+  const [course, setCourse] = useState(courseStart);
+  const next = row ? nextCourse(course, row) : course;
+  if (next !== course) setCourse(next);
+  return course;
 };
 
 const useUnreadCount = (canvasId: string | null): number =>
@@ -157,7 +206,12 @@ const Title = ({ canvasId }: { readonly canvasId: string | null }) => {
   );
 };
 
-const MarkAllButton = ({ canvasId }: { readonly canvasId: string | null }) => {
+interface MarkAllButtonProps {
+  readonly canvasId: string | null;
+  readonly locked: boolean;
+}
+
+const MarkAllButton = ({ canvasId, locked }: MarkAllButtonProps) => {
   const { t } = useLanguage();
   const unread = useUnreadCount(canvasId);
   const busy = useActivityState(({ saving, openingId }) => saving || openingId !== null);
@@ -169,7 +223,7 @@ const MarkAllButton = ({ canvasId }: { readonly canvasId: string | null }) => {
       className="icon-button mark-all-read"
       aria-label={label}
       title={label}
-      disabled={unread === 0 || busy}
+      disabled={locked || unread === 0 || busy}
       onClick={() => void markAllNoticesRead()}
     >
       <ActionIcon kind="check" />

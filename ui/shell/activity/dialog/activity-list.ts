@@ -36,6 +36,8 @@ export interface ActivitySource {
   readonly running: readonly GeneratingCard[];
   /** Null for all. */
   readonly canvasId: string | null;
+  /** The card that the guide for newcomers speaks of. Its reply is listed in any case. */
+  readonly guidedId: string | null;
   readonly isGone: (item: Pick<InboxNotice, "nodeId" | "canvasId">) => boolean;
 }
 
@@ -48,6 +50,7 @@ export const listActivity = ({
   notices,
   running,
   canvasId,
+  guidedId,
   isGone,
 }: ActivitySource): readonly ActivityItem[] => {
   const cards = allCards(state);
@@ -55,8 +58,8 @@ export const listActivity = ({
   const flags = state.settings?.flaggedCards ?? {};
   const inScope = (card: { readonly canvasId: string }): boolean => canvasId === null || card.canvasId === canvasId;
   const listed = addRunningNotices(scopeItems(notices, canvasId), running.filter(inScope));
-  const flagged = flaggedCards(state, cards, new Set(listed.map(({ nodeId }) => nodeId))).filter(inScope);
-  return [...listed, ...flagged]
+  const unlisted = unlistedCards(state, cards, guidedId, new Set(listed.map(({ nodeId }) => nodeId))).filter(inScope);
+  return [...listed, ...unlisted]
     .filter((item) => !isGone(item))
     .sort(compareInboxNotices)
     .map((item) => ({
@@ -67,22 +70,27 @@ export const listActivity = ({
     }));
 };
 
-/** Those that no notice tells of. */
-const flaggedCards = (
+/** Flagged cards that no notice tells of, and the guided one as soon as it has its reply. */
+const unlistedCards = (
   state: ActivityInputs,
   cards: ReturnType<typeof allCards>,
+  guidedId: string | null,
   listedNodeIds: ReadonlySet<string>,
 ): readonly InboxNotice[] => {
   const { settings, currentCanvasId, nodes, remoteActivitySummaries } = state;
   const unread = unreadCards(state, cards);
-  return Object.entries(settings?.flaggedCards ?? {}).flatMap(([nodeId, flagged]) => {
+  const flags = settings?.flaggedCards ?? {};
+  const replyId = guidedId !== null && nodes.get(guidedId)?.status === "done" ? guidedId : null;
+  const wanted = new Set(Object.keys(flags).filter((nodeId) => flags[nodeId]));
+  if (replyId !== null) wanted.add(replyId);
+  return [...wanted].flatMap((nodeId) => {
     const card = cards.get(nodeId);
-    if (!flagged || !card || listedNodeIds.has(nodeId)) return [];
+    if (!card || listedNodeIds.has(nodeId)) return [];
     // The summaries may still have a card that the open canvas has lost.
     if (card.canvasId === currentCanvasId && !nodes.has(nodeId) && !remoteActivitySummaries.has(nodeId)) return [];
     const kind = card.status === "cancelled" || card.status === "error" ? card.status : "done";
     return {
-      ...{ id: `flagged:${nodeId}`, nodeId, canvasId: card.canvasId, kind },
+      ...{ id: `${nodeId === replyId ? "done" : "flagged"}:${nodeId}`, nodeId, canvasId: card.canvasId, kind },
       receivedAt: card.createdAt ?? 0,
       read: !unread.has(nodeId),
       promptPreview: clip(card.userMessage),

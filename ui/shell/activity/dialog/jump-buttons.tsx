@@ -7,14 +7,16 @@ import { type ActivityItem, type ActivityKind, activityKinds, isOfKind } from ".
 interface JumpButtonsProps {
   readonly items: readonly ActivityItem[];
   readonly onJump: (kind: ActivityKind) => void;
+  /** The guide for newcomers has a note on each of them. */
+  readonly explained: boolean;
 }
 
 /** How many of the listed run, are unread and are flagged. A press leads from one to the next. */
-export const JumpButtons = ({ items, onJump }: JumpButtonsProps) => {
+export const JumpButtons = ({ items, onJump, explained }: JumpButtonsProps) => {
   const { t } = useLanguage();
-  return activityKinds.map((kind) => {
+  return activityKinds.map((kind, index) => {
     const count = items.filter((item) => isOfKind(item, kind)).length;
-    const label = `${t(...labels[kind])} (${count})`;
+    const label = `${t(...jumpTexts[kind])} (${count})`;
     return (
       <button
         key={kind}
@@ -23,6 +25,8 @@ export const JumpButtons = ({ items, onJump }: JumpButtonsProps) => {
         data-activity-jump={kind}
         aria-label={label}
         title={label}
+        aria-describedby={explained ? `activity-jump-help-${kind}` : undefined}
+        data-guide-icon={explained ? index + 1 : undefined}
         disabled={count === 0}
         onClick={() => onJump(kind)}
       >
@@ -33,7 +37,7 @@ export const JumpButtons = ({ items, onJump }: JumpButtonsProps) => {
   });
 };
 
-const labels: Readonly<Record<ActivityKind, readonly [chinese: string, english: string]>> = {
+export const jumpTexts: Readonly<Record<ActivityKind, readonly [chinese: string, english: string]>> = {
   running: ["下一条进行中", "Next in progress"],
   unread: ["下一条未读", "Next unread"],
   flagged: ["下一条标记", "Next flagged"],
