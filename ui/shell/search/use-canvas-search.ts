@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useState } from "react";
-import { wait } from "#engine/shared/async.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { type SearchOutcome, type SearchRequest, searchCanvases } from "./search-canvases.ts";
 
@@ -24,13 +23,14 @@ export const useCanvasSearch = (request: SearchRequest, scope: readonly string[]
     if (!search) return undefined;
     const replaced = new AbortController();
     const run = async (): Promise<void> => {
-      await wait(typingMs, replaced.signal);
-      if (replaced.signal.aborted) return;
       const outcome = await searchCanvases(search.canvases, search, replaced.signal);
       if (!replaced.signal.aborted) setFound({ search, outcome });
     };
-    void run();
-    return () => replaced.abort();
+    const timer = setTimeout(run, typingMs);
+    return () => {
+      clearTimeout(timer);
+      replaced.abort();
+    };
   }, [search]);
 
   const isFound = found !== undefined && found.search === search;
