@@ -105,7 +105,13 @@ export const WorkspaceFrame = () => {
       <AppDialog />
       <ClarificationQuestions guided={guided} />
       <CanvasSearch guided={guided} guideTotal={guide.total} onOpenCard={follow.openOtherCard} />
-      <ActivityCenter detailVisible={layout.detailVisible} onOpenCard={follow.openOtherCard} />
+      <ActivityCenter
+        guided={guided}
+        guideTotal={guide.total}
+        activityEntryReady={guide.readyEntry === "activity"}
+        detailVisible={layout.detailVisible}
+        onOpenCard={follow.openOtherCard}
+      />
     </div>
   );
 };
