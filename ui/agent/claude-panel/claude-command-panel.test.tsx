@@ -195,6 +195,9 @@ test("a typed command that changes something asks first", () => {
   const panel = openPanel("advisor", "opus");
   screen.getByText("Confirm this operation on the execution computer: /advisor select opus");
   screen.getByText("No entries.");
+  press("Cancel");
+  // It is kept for another try.
+  press("Save");
   press("Confirm");
   expect(panel.asked()).toEqual(["select opus"]);
 });

@@ -36,9 +36,11 @@ const MemoryControls = ({ answered, busy, request }: ClaudePanel) => {
   );
 };
 
-const AdvisorControls = ({ answered, busy, request }: ClaudePanel) => {
+const AdvisorControls = ({ answered, latest, busy, request }: ClaudePanel) => {
   const { t } = useLanguage();
-  const [model, setModel] = useState("");
+  // A model that was typed with the command.
+  const [model, setModel] = useState(latest.target ?? "");
+  const choices = answered.result.choices ?? [];
   return (
     <>
       <PlainSelect
@@ -48,7 +50,8 @@ const AdvisorControls = ({ answered, busy, request }: ClaudePanel) => {
         onChange={({ target }) => setModel(target.value)}
       >
         <option value="">{t("选择模型", "Choose a model")}</option>
-        {answered.result.choices?.map(({ value, label }) => (
+        {model && !choices.some(({ value }) => value === model) && <option value={model}>{model}</option>}
+        {choices.map(({ value, label }) => (
           <option key={value} value={value}>
             {label}
           </option>
@@ -59,9 +62,9 @@ const AdvisorControls = ({ answered, busy, request }: ClaudePanel) => {
   );
 };
 
-const AutocompactControls = ({ busy, request }: ClaudePanel) => {
+const AutocompactControls = ({ latest, busy, request }: ClaudePanel) => {
   const { t } = useLanguage();
-  const [size, setSize] = useState("");
+  const [size, setSize] = useState(latest.target ?? "");
   return (
     <>
       <input

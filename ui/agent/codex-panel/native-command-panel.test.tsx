@@ -64,6 +64,21 @@ test("a press goes to the computer, after a question where it asks for one, and 
   expect(asked(panel)).toEqual(["read", "install b", "stop a"]);
 });
 
+test("an unfolded server is still unfolded after a search that hid it", async () => {
+  const panel = openPanel("mcp");
+  await panel.answer({ items: [{ id: "a", title: "Archive", description: "Old maps" }] });
+  const search = (value: string) => {
+    fireEvent.change(screen.getByRole("searchbox"), { target: { value } });
+    act(() => vi.advanceTimersByTime(180));
+  };
+  expect(entries()).toEqual(["Archive"]);
+  press("Archive");
+  search("gauge");
+  expect(entries()).toEqual([]);
+  search("");
+  expect(entries()).toEqual(["ArchiveOld maps"]);
+});
+
 test("/usage goes on with the view that was typed", async () => {
   const panel = openPanel("usage", "weekly");
   await panel.answer({ description: "This week" });

@@ -9,6 +9,7 @@ import { filterPanelItems } from "#engine/remote/commands/filter-panel-items.ts"
 import { ConfirmBox } from "#ui/shared/panel/confirm-box.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
+import { withId, withoutId } from "#ui/store/immutable-updates.ts";
 import { DiffViewer } from "../dialogs/diff/diff-viewer.tsx";
 import { GrowingList } from "../dialogs/growing-list.tsx";
 import { OperationWaitNotice } from "../dialogs/operation-wait-notice.tsx";
@@ -50,6 +51,13 @@ export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: N
   const [operation, setOperation] = useState<Operation>({ action: "read" });
   const [confirmation, setConfirmation] = useState<Operation | null>(null);
   const [query, setQuery] = useState("");
+  /** They stay open while a search hides them. */
+  const [unfoldedIds, setUnfoldedIds] = useState<ReadonlySet<string>>(new Set());
+
+  const foldOf = (id: string) => {
+    const isOpen = unfoldedIds.has(id);
+    return { isOpen, toggle: () => setUnfoldedIds(isOpen ? withoutId(unfoldedIds, id) : withId(unfoldedIds, id)) };
+  };
 
   const sendPanelRequest = (wanted: Operation): void => {
     const { action, target = command === "usage" ? usageView : undefined, revision, content, includeLogs } = wanted;
@@ -132,7 +140,9 @@ export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: N
           keyOf={({ id }) => id}
           query={query}
           paused={busy}
-          renderItem={(item) => <PanelItem item={item} folds={command === "mcp"} disabled={busy} onPress={press} />}
+          renderItem={(item) => (
+            <PanelItem item={item} fold={command === "mcp" ? foldOf(item.id) : null} disabled={busy} onPress={press} />
+          )}
         />
         {isIdle && found.length === 0 && !diff && !feedback && (
           <p className="empty-state">

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { Facts } from "#ui/shared/panel/facts.tsx";
 import { PanelLinks } from "../dialogs/panel-links.tsx";
@@ -6,36 +6,30 @@ import type { CommandPanelAction, CommandPanelItem } from "./panel-records.ts";
 
 interface PanelItemProps {
   readonly item: CommandPanelItem;
-  /** Only its title is shown until it is pressed. */
-  readonly folds: boolean;
+  /** Only its title is shown until it is pressed. Null for one that shows all of it. */
+  readonly fold: { readonly isOpen: boolean; readonly toggle: () => void } | null;
   readonly disabled: boolean;
   readonly onPress: (action: CommandPanelAction) => void;
 }
 
-export const PanelItem = ({ item, folds, disabled, onPress }: PanelItemProps) => {
-  const [isUnfolded, setUnfolded] = useState(false);
+export const PanelItem = ({ item, fold, disabled, onPress }: PanelItemProps) => {
   const title = <b>{item.title || item.id}</b>;
   return (
     <>
-      {folds ? (
-        <button
-          type="button"
-          className="entry-head"
-          aria-expanded={isUnfolded}
-          onClick={() => setUnfolded(!isUnfolded)}
-        >
-          <ActionIcon kind={isUnfolded ? "chevron-down" : "chevron-right"} />
+      {fold ? (
+        <button type="button" className="entry-head" aria-expanded={fold.isOpen} onClick={fold.toggle}>
+          <ActionIcon kind={fold.isOpen ? "chevron-down" : "chevron-right"} />
           {title}
         </button>
       ) : (
         <p className="entry-head">{title}</p>
       )}
-      {(isUnfolded || !folds) && <PanelItemDetails item={item} disabled={disabled} onPress={onPress} />}
+      {(!fold || fold.isOpen) && <PanelItemDetails item={item} disabled={disabled} onPress={onPress} />}
     </>
   );
 };
 
-const PanelItemDetails = ({ item, disabled, onPress }: Omit<PanelItemProps, "folds">): ReactNode => {
+const PanelItemDetails = ({ item, disabled, onPress }: Omit<PanelItemProps, "fold">): ReactNode => {
   const { description, fields = [], text, links = [], actions = [] } = item;
   return (
     <>

@@ -93,6 +93,7 @@ export const ClaudeSessionBrowser = ({ purpose, browse, onChoose, onClose }: Cla
       onClose={onClose}
     >
       <div className="panel-tools session-tools">
+        <p>{t("会话来源", "Session source")}: Claude Code CLI</p>
         {opened ? (
           <>
             <button type="button" className="button" onClick={() => load(null, listPath)}>
@@ -109,12 +110,9 @@ export const ClaudeSessionBrowser = ({ purpose, browse, onChoose, onClose }: Cla
             </button>
           </>
         ) : (
-          <>
-            <p>{t("会话来源", "Session source")}: Claude Code CLI</p>
-            <button type="button" className="button" disabled={busy} onClick={() => load(null, listPath)}>
-              {t("刷新", "Refresh")}
-            </button>
-          </>
+          <button type="button" className="button" disabled={busy} onClick={() => load(null, listPath)}>
+            {t("刷新", "Refresh")}
+          </button>
         )}
       </div>
       {busy && <SessionProgress step={opened ? "session" : "list"} />}

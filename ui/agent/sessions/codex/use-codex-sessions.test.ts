@@ -34,6 +34,19 @@ test("pages add up, each session once, and never lead round in circles", async (
   expect([browser().sessions.length, requests.at(-1)]).toEqual([3, { source: "cli", archived: false, cursor: "b" }]);
 });
 
+test("a session that cannot be read leaves what was on screen, and says why", async () => {
+  const { answer, refuse, browser } = openBrowser();
+  await answer(page(null, "1"));
+  act(() => browser().lookInto({ id: "1" }));
+  await refuse("Gone");
+  expect([browser().detail, browser().error]).toEqual([null, "Gone"]);
+  act(() => browser().lookInto({ id: "1" }));
+  await answer({ id: "1", messages: [message("Old")], nextCursor: null });
+  act(() => browser().lookInto({ id: "1" }));
+  await refuse("Gone");
+  expect([browser().detail?.messages, browser().error]).toEqual([[message("Old")], "Gone"]);
+});
+
 test("a session that was left, or a list that was changed, does not come back with its late answer", async () => {
   const { requests, answer, browser } = openBrowser();
   await answer(page(null, "1", "2"));

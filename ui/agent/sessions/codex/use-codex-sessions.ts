@@ -53,9 +53,18 @@ export const useCodexSessions = ({ computerKey, history, initialSource, onImport
     setTask(before ? "more-messages" : "messages");
     if (!before) setOpened({ shown: withoutMessages(entry), cursors: new Set() });
     const continuation = before && { cursor: before.shown.nextCursor ?? undefined, updatedAt: before.shown.updatedAt };
-    void request.run(async (signal) => {
+    const read = async (signal: AbortSignal): Promise<Paged<CodexSessionDetail>> => {
       const page = await history.readSession({ source, sessionId: entry.id, ...continuation }, signal);
       return addPage(before, page, messagePages);
+    };
+    void request.run(async (signal) => {
+      try {
+        return await read(signal);
+      } catch (error) {
+        // What was on screen before: the list, or the same session as it was read last.
+        if (!signal.aborted) setOpened(opened);
+        throw error;
+      }
     }, setOpened);
   };
 

@@ -11,7 +11,6 @@ export const SessionProgress = ({ step }: { readonly step: "list" | "session" | 
   };
   return (
     <WaitBox
-      key={step}
       label={labels[step]}
       elapsedText={(seconds) => t(`已用时 ${seconds} 秒`, `${seconds}s elapsed`)}
       hint={t("大型会话需要更长时间，仍在处理中。", "Large sessions can take longer. Loading is still in progress.")}

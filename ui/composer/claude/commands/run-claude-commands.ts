@@ -1,8 +1,6 @@
 import { getLanguage, pickText } from "#engine/language/language-store.ts";
 import type { ClaudeCommand } from "#engine/remote/commands/claude-commands.ts";
 import { claudeUsagePageUrl } from "#engine/shared/build-settings.ts";
-import { plainObjectFrom } from "#engine/shared/plain-data.ts";
-import { readText } from "#engine/shared/read-data.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { assertIdle, confirmHere, hasCompany } from "../../agent/commands/command-guards.ts";
@@ -53,14 +51,15 @@ const actionsAtOnce: Readonly<Record<string, readonly string[]>> = {
 
 /** Returns what came of it, in words. */
 export const runClaudeCommand = async (command: ClaudeCommand, typed: string): Promise<string> => {
-  const answer = await requestClaudeInformation({
-    kind: "command",
-    command: { ...command, language: getLanguage() },
-  });
-  const result = plainObjectFrom(plainObjectFrom(answer)?.command);
+  const request = { kind: "command", command: { ...command, language: getLanguage() } } as const;
+  const [answer, { parseClaudeAnswer }] = await Promise.all([
+    requestClaudeInformation(request),
+    import("#ui/agent/claude-panel/panel-records.ts"),
+  ]);
+  const result = parseClaudeAnswer(answer);
   if (!result) {
     throw new Error(pickText("执行电脑未返回命令结果。", "The execution computer did not return a command result."));
   }
   const wholeCommand = `/${command.name} ${typed}`.trim();
-  return readText(result.text) || pickText(`已执行 ${wholeCommand}`, `Executed ${wholeCommand}`);
+  return result.text || pickText(`已执行 ${wholeCommand}`, `Executed ${wholeCommand}`);
 };
