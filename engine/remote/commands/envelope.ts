@@ -132,6 +132,12 @@ export interface ClaudeReference {
   readonly path: string;
 }
 
+/** In characters, for what a message refers to. */
+export const referenceLengths = {
+  codex: { name: 1_024, path: 8_192 },
+  "claude-code": { name: 4_096, path: 4_096 },
+} as const satisfies Readonly<Record<AgentEngine, object>>;
+
 /** A question to the computer's own record of past Codex sessions. */
 export interface SessionHistoryRequest {
   readonly kind: "list" | "read" | "import";

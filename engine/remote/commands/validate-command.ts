@@ -17,6 +17,7 @@ import {
   type RemoteAction,
   type RemoteCommand,
   type RemoteSettings,
+  referenceLengths,
   remoteActions,
   type SessionHistoryRequest,
   type SideChatRequest,
@@ -176,8 +177,8 @@ const checkCodexMentions = (command: PlainObject): readonly CodexReference[] | u
     assert(
       isOneOf(codexReferenceKinds, kind) &&
         typeof name === "string" &&
-        name.length <= 1_024 &&
-        isPlainText(path, 8_192),
+        name.length <= referenceLengths.codex.name &&
+        isPlainText(path, referenceLengths.codex.path),
       "Invalid Codex reference",
     );
     return { kind, name, path };

@@ -6,6 +6,7 @@ import {
   type CodexGoal,
   claudeReferenceKinds,
   type ReviewTarget,
+  referenceLengths,
   type SessionHistoryRequest,
   type TurnCommand,
 } from "./envelope.ts";
@@ -69,13 +70,14 @@ const reviewArgument = (value: unknown, longest = longestReviewArgument): string
 export const validateClaudeReferences = (value: unknown): readonly ClaudeReference[] => {
   if (value === undefined) return [];
   const message = "Invalid Claude references";
+  const longest = referenceLengths["claude-code"];
   assert(Array.isArray(value) && value.length <= maxReferences, message);
   return value.map((item: unknown) => {
     assert(isPlainObject(item), message);
     const { kind, name, path } = item;
     assert(isOneOf(claudeReferenceKinds, kind), message);
-    assert(typeof name === "string" && name && name.length <= 4_096, message);
-    assert(isPlainText(path, 4_096) && path, message);
+    assert(typeof name === "string" && name && name.length <= longest.name, message);
+    assert(isPlainText(path, longest.path) && path, message);
     return { kind, name, path };
   });
 };

@@ -5,7 +5,7 @@ import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { pollRemoteCommand, type RequestOptions } from "#ui/agent/requests/poll-remote-command.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
-import { type ReferenceCatalog, readReferenceCatalog } from "../references/reference-items.ts";
+import { type ReferenceCatalog, readClaudeReferences } from "../references/reference-items.ts";
 import { nextMessage } from "./claude-choices.ts";
 
 /**
@@ -55,7 +55,7 @@ export const loadClaudeReferences = async (query: string, signal?: AbortSignal):
     directory: scope?.directory ?? undefined,
   };
   const answer = await browse(withTools(scope?.device), { kind: "mentions", query, ...place }, { signal });
-  const catalog = readReferenceCatalog(plainObjectFrom(answer)?.catalog);
+  const catalog = readClaudeReferences(plainObjectFrom(answer)?.catalog);
   if (catalog) return catalog;
   throw new Error("执行电脑未返回资源列表。 / The computer did not return a resource list.");
 };

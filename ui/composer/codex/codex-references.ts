@@ -1,7 +1,7 @@
 import { pollRemoteCommand, usualTexts } from "#ui/agent/requests/poll-remote-command.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
-import { type ReferenceCatalog, readReferenceCatalog } from "../references/reference-items.ts";
+import { type ReferenceCatalog, readCodexReferences } from "../references/reference-items.ts";
 
 /** What a message to Codex can refer to, as its computer finds it. */
 export const loadCodexReferences = async (query: string, signal?: AbortSignal): Promise<ReferenceCatalog> => {
@@ -19,7 +19,7 @@ export const loadCodexReferences = async (query: string, signal?: AbortSignal): 
       ...(canvasId !== null && { canvasId }),
       ...(!existingSession && directory !== null && { directory }),
     },
-    { readAnswer: ({ mentions }) => readReferenceCatalog(mentions), texts, signal },
+    { readAnswer: ({ mentions }) => readCodexReferences(mentions), texts, signal },
   );
 };
 

@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
 import { codexReferenceKinds } from "#engine/remote/commands/envelope.ts";
-import { listReferences, readReferenceCatalog, referenceDetail, referenceName } from "./reference-items.ts";
+import {
+  listReferences,
+  readClaudeReferences,
+  readCodexReferences,
+  referenceDetail,
+  referenceName,
+} from "./reference-items.ts";
 
 const usual = { kinds: codexReferenceKinds, tab: "all", query: "" } as const;
 const file = (name: string) => ({ kind: "file", name, path: `/home/${name}` }) as const;
@@ -23,7 +29,11 @@ test("files are listed as their computer found them, all else by name and descri
 
 test("of what a computer offers only that remains which a message can take along", () => {
   const items = [skill, { ...skill, kind: "spell" }, { ...skill, name: "" }, { ...skill, path: "a\0b" }, null];
-  expect(readReferenceCatalog({ items, warnings: ["Apps", 1] })).toEqual({ items: [skill], warnings: ["Apps"] });
+  expect(readCodexReferences({ items, warnings: ["Apps", 1] })).toEqual({ items: [skill], warnings: ["Apps"] });
+  const deep = { ...skill, path: "a/".repeat(4_000) };
+  const wordy = { ...skill, name: "a".repeat(4_000) };
+  expect(readCodexReferences({ items: [deep, wordy] })?.items).toEqual([deep]);
+  expect(readClaudeReferences({ items: [deep, wordy] })?.items).toEqual([wordy]);
 });
 
 test.each([

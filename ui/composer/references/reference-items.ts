@@ -1,4 +1,9 @@
-import { type CodexReference, codexReferenceKinds } from "#engine/remote/commands/envelope.ts";
+import {
+  type AgentEngine,
+  type CodexReference,
+  codexReferenceKinds,
+  referenceLengths,
+} from "#engine/remote/commands/envelope.ts";
 import { isPlainText } from "#engine/remote/commands/value-checks.ts";
 import { type Read, readListOf, readOneOf, readOr, readRecord, readText } from "#engine/shared/read-data.ts";
 
@@ -21,21 +26,20 @@ const readUpTo =
   (value) =>
     isPlainText(value, length) && value ? value : undefined;
 
-export const readReferenceCatalog = readRecord<ReferenceCatalog>(
-  {
-    items: readOr(
-      readListOf(
-        readRecord<ReferenceItem>(
-          { kind: readOneOf(codexReferenceKinds), name: readUpTo(1_024), path: readUpTo(4_096) },
-          { description: readText },
-        ),
-      ),
-      [],
-    ),
-    warnings: readOr(readListOf(readText), []),
-  },
-  {},
-);
+const catalogReader = (engine: AgentEngine): Read<ReferenceCatalog> => {
+  const { name, path } = referenceLengths[engine];
+  const readItem = readRecord<ReferenceItem>(
+    { kind: readOneOf(codexReferenceKinds), name: readUpTo(name), path: readUpTo(path) },
+    { description: readText },
+  );
+  return readRecord<ReferenceCatalog>(
+    { items: readOr(readListOf(readItem), []), warnings: readOr(readListOf(readText), []) },
+    {},
+  );
+};
+
+export const readCodexReferences = catalogReader("codex");
+export const readClaudeReferences = catalogReader("claude-code");
 
 /** Every computer has them, as far as the user has installed the extension. */
 export const builtInBrowsers: readonly ReferenceItem[] = [
