@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { CoachStep } from "../../guide/coach/coach-step.tsx";
+import { NumberedNote } from "../../guide/placement/marks/numbered-note.tsx";
 import { type ActivityKind, activityKinds } from "../dialog/activity-list.ts";
 import { jumpTexts } from "../dialog/jump-buttons.tsx";
 import { useActivityState } from "../inbox/activity-state.ts";
@@ -114,12 +115,15 @@ const IconNotes = () => {
     // biome-ignore lint/a11y/useSemanticElements: it groups notes, not fields
     <div role="group" aria-label={t("图标说明", "Icon hints")}>
       {activityKinds.map((kind, index) => (
-        <p key={kind} id={`activity-jump-help-${kind}`} className="activity-icon-note" data-activity-icon-help={kind}>
-          <b>
-            {index + 1}. {t(...kindTexts[kind])}
-          </b>
-          {t(...jumpTexts[kind])}
-        </p>
+        <NumberedNote
+          key={kind}
+          number={index + 1}
+          label={t(...kindTexts[kind])}
+          line={t(...jumpTexts[kind])}
+          id={`activity-jump-help-${kind}`}
+          className="activity-icon-note"
+          data-activity-icon-help={kind}
+        />
       ))}
     </div>
   );

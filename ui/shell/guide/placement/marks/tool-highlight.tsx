@@ -1,5 +1,6 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { ToolMark } from "./guide-marks.ts";
+import { NumberedNote } from "./numbered-note.tsx";
 
 /** A control of the composer with its number, and the note of that number. */
 export const ToolHighlight = ({ index, area, note }: ToolMark) => {
@@ -11,12 +12,14 @@ export const ToolHighlight = ({ index, area, note }: ToolMark) => {
       <div className="onboarding-highlight onboarding-tool-highlight" data-guide-tool={index} style={area}>
         <span className="guide-number">{index + 1}</span>
       </div>
-      <p className="onboarding-tool-note" data-guide-note={index} style={note}>
-        <b>
-          {index + 1}. {t(...label)}
-        </b>
-        {t(...line)}
-      </p>
+      <NumberedNote
+        number={index + 1}
+        label={t(...label)}
+        line={t(...line)}
+        className="onboarding-tool-note"
+        data-guide-note={index}
+        style={note}
+      />
     </>
   );
 };
