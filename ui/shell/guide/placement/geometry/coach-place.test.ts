@@ -39,6 +39,7 @@ const surroundings = (
   anchor: null,
   composer: null,
   visibleComposer: null,
+  isTyping: false,
   scopes: [],
   reading: [],
   ...rest,
@@ -114,6 +115,15 @@ test("A coach that is clear of everything stays when the page moves a little", (
   const around = surroundings(phone, { stage: "fork-wait" }, { reading: [area(0, 300, 390, 544)] });
   expect(placeCoach(around, size, { left: 30, top: 60 })).toMatchObject({ left: 30, top: 60 });
   expect(placeCoach(around, size, { left: 30, top: 93 })).not.toMatchObject({ left: 30, top: 93 });
+});
+
+test("Beside a keyboard the coach shrinks to its title, and leaves before it would cover the draft", () => {
+  const inWindow = (height: number, isTyping: boolean) =>
+    placeCoach(surroundings({ ...phone, height }, {}, { ...composer(area(12, 100, 366, 300)), isTyping }), size, null);
+  expect(inWindow(420, true)).toMatchObject({ top: 12, maxHeight: 76 });
+  expect(inWindow(420, false)).toMatchObject({ maxHeight: 396 });
+  const low = surroundings({ ...phone, height: 420 }, {}, { ...composer(area(12, 80, 366, 300)), isTyping: true });
+  expect(placeCoach(low, size, null).maxHeight).toBe(0);
 });
 
 test("The coach is as wide and as high as the window and the composer allow", () => {

@@ -14,6 +14,8 @@ export interface CoachSurroundings {
   readonly anchor: Area | null;
   readonly composer: Area | null;
   readonly visibleComposer: Area | null;
+  /** The cursor stands in the composer, and a keyboard may have taken half of the window. */
+  readonly isTyping: boolean;
   readonly scopes: readonly ScopeBox[];
   /** What is being read while an answer comes. */
   readonly reading: readonly Area[];
@@ -46,10 +48,10 @@ export const coachMaxHeight = ({ scene, usable, composer }: CoachSurroundings): 
 
 /** `standing` is where the coach stands now, if it does. */
 export const placeCoach = (around: CoachSurroundings, size: Size, standing: Spot | null): CoachPlace => {
-  const { scene, usable, visibleComposer } = around;
+  const { scene, usable, visibleComposer, isTyping } = around;
   const planned = { ...findSpot(around, size, standing), width: size.width, maxHeight: coachMaxHeight(around) };
   return isInputStage(scene) && visibleComposer
-    ? besideComposer(usable, planned, size.height, visibleComposer)
+    ? besideComposer(usable, planned, size.height, visibleComposer, isTyping)
     : planned;
 };
 

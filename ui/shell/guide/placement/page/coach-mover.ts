@@ -24,6 +24,7 @@ export class CoachMover {
   resize(width: number, maxHeight: number): Size {
     this.#write("width", `${width}px`);
     this.#write("max-height", `${maxHeight}px`);
+    this.#write("visibility", maxHeight > 0 ? "visible" : "hidden");
     return this.size;
   }
 

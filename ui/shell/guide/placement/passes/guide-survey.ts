@@ -112,6 +112,7 @@ const surroundings = (
     anchor: boxOf(anchor && composer?.contains(anchor) ? composer : (anchor ?? null)),
     composer: boxOf(composer),
     visibleComposer: composer && sight.partOf(composer),
+    isTyping: page.composerInputs().some((input) => input === document.activeElement),
     scopes,
     reading: read.flatMap((element) => sight.partOf(element) ?? []),
   };
