@@ -141,21 +141,20 @@ test("a pull without news changes and saves nothing", async () => {
   expect([await state(), storage.saves]).toEqual([before, saves]);
 });
 
-test("a canvas that an agent began is named after its first message", async () => {
-  const { pull, state } = await openBound({ canvases: [sampleCanvas({ autoNamePending: true })] });
+const files = '\n\nUploaded files on this computer (original bytes):\n"/tides/a.txt"';
+
+test.each([
+  [" 请 整理 \n 这个项目的全部文档 ".repeat(3), "请 整理 这个项目的全部文档 请 整理 这个项目"],
+  [`Sort these${files}`, "Sort these"],
+  [files, "a.txt"],
+])("a canvas that an agent began is named after what was written first: %j", async (user_message, title) => {
+  const { pull, state } = await openBound({ canvases: [sampleCanvas({ title: "a.txt", autoNamePending: true })] });
   const rows = [
     { ...cardRow, id: "second", user_message: "Later", created_at: 9, provider_id: "__codex_agent__" },
-    {
-      ...cardRow,
-      user_message: " 请 整理 \n 这个项目的全部文档 ".repeat(3),
-      created_at: 2,
-      provider_id: "__codex_agent__",
-    },
+    { ...cardRow, user_message, created_at: 2, provider_id: "__codex_agent__" },
   ];
   await pull({ nodes: rows });
-  expect((await state()).canvases).toMatchObject([
-    { title: "请 整理 这个项目的全部文档 请 整理 这个项目", autoNamePending: true },
-  ]);
+  expect((await state()).canvases).toMatchObject([{ title, autoNamePending: true }]);
 });
 
 const provider = sampleProvider();

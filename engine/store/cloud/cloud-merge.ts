@@ -8,6 +8,7 @@ import { parseJson } from "../records/json-values.ts";
 import type { Change } from "../records/mutation-log.ts";
 import { expandModelPreferences, providerModelPairs, withSettings } from "../records/settings.ts";
 import { repairSettings } from "../records/settings-repair.ts";
+import { uploadedFilesMarker } from "../records/uploaded-files-marker.ts";
 import type { Node, WorkspaceState } from "../records/workspace-state.ts";
 import { applyDeletionRecords, latestDeletions, type StaleRemoteTombstone } from "./cloud-merge-deletions.ts";
 import { mergeKeyRows } from "./cloud-merge-keys.ts";
@@ -102,8 +103,10 @@ const nameAgentCanvases = (draft: WorkspaceDraft): void => {
         null,
       );
     if (first?.providerId !== codexAgentProviderId) continue;
-    const title = clipCodePoints(first.userMessage.replace(/\s+/g, " ").trim(), agentTitleLength);
-    if (title === canvas.title) continue;
+    const [written = ""] = first.userMessage.split(uploadedFilesMarker);
+    const title = clipCodePoints(written.replace(/\s+/g, " ").trim(), agentTitleLength);
+    // Files alone have named the canvas where they were sent.
+    if (!title || title === canvas.title) continue;
     const updatedAt = draft.nextMutationTime();
     draft.canvases.set({ ...canvas, title, updatedAt });
     draft.enqueueOutbox("canvases", canvas.id, updatedAt);

@@ -1,7 +1,7 @@
+import { uploadedFilesMarker } from "#engine/store/records/uploaded-files-marker.ts";
 import type { Card } from "#ui/store/app-state.ts";
 import { isAgentCard, isManualCard } from "./card-kinds.ts";
 import { hasImageMarkup } from "./content/image-markup.ts";
-import { uploadedFilesMarker } from "./parts/uploaded-files.ts";
 
 /** The most that the styles allow each part of a card, with the gap that belongs to it. */
 const heights = {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { uploadedFilesMarker as marker, parseUploadedFiles } from "./uploaded-files.ts";
+import { uploadedFilesMarker as marker } from "#engine/store/records/uploaded-files-marker.ts";
+import { parseUploadedFiles } from "./uploaded-files.ts";
 
 const lines = (...all: readonly string[]): string => all.join("\n");
 

@@ -1,4 +1,5 @@
 import { isLocalFilePath } from "#engine/remote/commands/local-paths.ts";
+import { uploadedFilesMarker } from "#engine/store/records/uploaded-files-marker.ts";
 
 export interface UploadedFiles {
   /** The message without the block that names them. */
@@ -6,9 +7,6 @@ export interface UploadedFiles {
   /** Their paths on the computer, each in the form of a link and once. */
   readonly sources: readonly string[];
 }
-
-/** The line with which a computer begins the list of the files that came with a message: one path a line, in quotes. */
-export const uploadedFilesMarker = "Uploaded files on this computer (original bytes):";
 
 /** A list that holds anything but whole paths is part of the message. */
 export const parseUploadedFiles = (message: string): UploadedFiles => {
