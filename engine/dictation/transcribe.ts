@@ -2,7 +2,7 @@ import { dictationFailures } from "#engine/language/failures/dictation-failures.
 import { modelProxyBaseUrl } from "#engine/models/built-in/provider-table.ts";
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
-import { decodeBase64 } from "#engine/shared/bytes.ts";
+import { decodeLargeBase64 } from "#engine/shared/bytes.ts";
 import { createError, type Failure } from "#engine/shared/failures.ts";
 import { isPlainObject, ownField } from "#engine/shared/plain-data.ts";
 import {
@@ -82,7 +82,7 @@ const uploadRecording = async (
   connection: SpeechConnection,
 ): Promise<string> => {
   const form = new FormData();
-  form.set("file", recordingFile(recording));
+  form.set("file", await recordingFile(recording));
   form.set("model", model.trim() || "gpt-transcribe");
   const response = await askSpeechService(connection, {
     ...service,
@@ -106,33 +106,28 @@ const extensions: Readonly<Record<string, string>> = {
   "video/mp4": "mp4",
 };
 
-const recordingFile = ({ audio, mimeType }: DictationRecording): File => {
+const recordingFile = async ({ audio, mimeType }: DictationRecording): Promise<File> => {
   const type = mediaTypeOf(mimeType);
   const extension = ownField(extensions, type);
   if (!extension || !isBase64Recording(audio)) throw createError(dictationFailures.recordingInvalid);
-  const bytes = decodeRecording(audio);
-  if (bytes.length === 0 || bytes.length > maxDictationAudioBytes) {
-    throw createError(dictationFailures.recordingSizeInvalid);
-  }
-  return new File([bytes], `recording.${extension}`, { type });
+  // The right characters may still be too few for the last byte.
+  const pieces = await decodeLargeBase64(audio).catch(() => {
+    throw createError(dictationFailures.recordingInvalid);
+  });
+  const file = new File([...pieces], `recording.${extension}`, { type });
+  if (file.size === 0 || file.size > maxDictationAudioBytes) throw createError(dictationFailures.recordingSizeInvalid);
+  return file;
 };
 
 const mediaTypeOf = (mimeType: string): string => (mimeType.split(";")[0] ?? "").trim().toLowerCase();
 
 const maxBase64Length = Math.ceil(maxDictationAudioBytes / 3) * 4;
 
-/** One plain class of characters: a repeated group overflows the stack on a long recording. */
+/** Looks for what does not belong there: a pattern for the whole takes twenty times as long, and a group its stack as well. */
 const isBase64Recording = (audio: string): boolean =>
-  audio.length <= maxBase64Length && /^[A-Za-z0-9+/]*={0,2}$/.test(audio);
-
-/** The right characters may still be too few for the last byte. */
-const decodeRecording = (audio: string): Uint8Array<ArrayBuffer> => {
-  try {
-    return decodeBase64(audio);
-  } catch {
-    throw createError(dictationFailures.recordingInvalid);
-  }
-};
+  audio.length <= maxBase64Length &&
+  !/[^A-Za-z0-9+/]/.test(audio.slice(0, -2)) &&
+  /^[A-Za-z0-9+/]*=*$/.test(audio.slice(-2));
 
 const requireTranscript = (text: unknown): string => {
   if (typeof text !== "string" || text.length > 100_000) throw createError(dictationFailures.responseInvalid);

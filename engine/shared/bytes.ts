@@ -33,6 +33,17 @@ export const decodeBase64 = (text: string): Uint8Array<ArrayBuffer> => {
   return bytes;
 };
 
+/** The same for a large file, as pieces for a `Blob`: the page can draw and take taps meanwhile. */
+export const decodeLargeBase64 = async (text: string): Promise<readonly Uint8Array<ArrayBuffer>[]> => {
+  const pieces: Uint8Array<ArrayBuffer>[] = [];
+  const pieceLength = (pieceBytes / 3) * 4;
+  for (let start = 0; start < text.length; start += pieceLength) {
+    await yieldToPage();
+    pieces.push(decodeBase64(text.slice(start, start + pieceLength)));
+  }
+  return pieces;
+};
+
 /** Base64 in the alphabet of URLs, without padding. */
 export const base64Url = (bytes: Uint8Array): string =>
   encodeBase64(bytes).replaceAll("+", "-").replaceAll("/", "_").replaceAll("=", "");
