@@ -64,14 +64,16 @@ export const transcribeLive = (
 const transcription = "conversation.item.input_audio_transcription";
 const liveBytesPerSecond = 24_000 * 2;
 
-/** Nobody listens here, and the text says so. It comes as fast as one speaks. */
+/** Nobody listens here, and the text says so. It comes as fast as one speaks, and begins anew for those who go on. */
 const wordsAfter = (seconds: number, language: Language): string => {
-  const words = pickLanguage(
+  const sample = pickLanguage(
     language,
     "这是一段示例文字：模拟的听写不会听，只跟着你说话的快慢写。想写下自己的话，请设置服务商的密钥。",
-    "This is a sample text: emulated dictation does not listen, it only writes as fast as you speak. For your own words, set a vendor's key.",
-  ).match(/\p{Script=Han}{2}|[^\s\p{Script=Han}]+\s*|\p{Script=Han}/gu);
-  return (words ?? []).slice(0, Math.ceil(seconds * wordsPerSecond)).join("");
+    "This is a sample text: emulated dictation does not listen, it only writes as fast as you speak. For your own words, set a vendor's key. ",
+  );
+  const words = sample.match(/\p{Script=Han}{2}|[^\s\p{Script=Han}]+\s*|\p{Script=Han}/gu) ?? [];
+  const count = Math.ceil(seconds * wordsPerSecond);
+  return Array.from({ length: count }, (_, index) => words[index % words.length]).join("");
 };
 
 const wordsPerSecond = 2.5;

@@ -30,6 +30,8 @@ export interface FaultRule {
   readonly cutAfterBytes?: number;
   /** Waits so long before each piece of the emulator's response. */
   readonly stallMs?: number;
+  /** Reads only the first message of a web socket. All others pile up with whoever sends them. */
+  readonly stopsReading?: boolean;
 }
 
 /** What an emulated host has received, oldest first. */

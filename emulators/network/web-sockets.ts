@@ -69,7 +69,11 @@ const peerOf = (client: WebSocket, fault: FaultRule | undefined, closed: AbortSi
       });
     },
     close: (code, reason) => void sending.then(() => client.close(code, reason)),
-    onMessage: (listener) => client.on("message", (data) => listener(String(data))),
+    onMessage: (listener) =>
+      client.on("message", (data) => {
+        if (fault?.stopsReading) client.pause();
+        listener(String(data));
+      }),
     onClose: (listener) => client.on("close", listener),
   };
 };
