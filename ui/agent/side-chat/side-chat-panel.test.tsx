@@ -5,6 +5,7 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import type { SideChat } from "#engine/remote/commands/command-result.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { holdAnswers } from "../testing/hold-answers.ts";
+import { SideChatButton } from "./side-chat-button.tsx";
 import { SideChatPanel } from "./side-chat-panel.tsx";
 
 // Loaded before any clock is faked.
@@ -36,7 +37,12 @@ const openPanel = () => {
       sideChatClose,
     },
   });
-  const { unmount } = render(<SideChatPanel nodeId="card" engine="codex" />);
+  const { unmount } = render(
+    <>
+      <SideChatPanel nodeId="card" engine="codex" />
+      <SideChatButton />
+    </>,
+  );
   return { ...computer, unmount, sideChatClose };
 };
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole("button", { name })));

@@ -1,10 +1,7 @@
-import { useState } from "react";
-import { translateError } from "#engine/language/translate-error.ts";
-import { useLanguage } from "#engine/language/use-language.ts";
+import { useLayoutEffect, useState } from "react";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
-import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
-import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { lateCode, OnDemand } from "../on-demand.tsx";
+import { sideChatControl } from "./side-chat-button.tsx";
 import { useSideChat } from "./use-side-chat.ts";
 
 const windowCode = lateCode(() => import("./side-chat-window.tsx"));
@@ -15,9 +12,8 @@ interface SideChatPanelProps {
   readonly engine: AgentEngine;
 }
 
-/** The button for a conversation with a card's agent beside its task, and the panel in which that takes place. */
+/** A conversation with a card's agent beside its task. It begins with `SideChatButton`, and lasts as long as this panel. */
 export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
-  const { t } = useLanguage();
   const sideChat = useSideChat(nodeId, engine);
   const [collapsed, setCollapsed] = useState(false);
   const { chat, busy, error, close } = sideChat;
@@ -28,35 +24,26 @@ export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
     if (isExpanded) close();
     else if (!chat) void sideChat.open();
   };
+  const control = { isExpanded, isOpening: busy && !chat, failure: chat ? null : error, press };
+  useLayoutEffect(() => sideChatControl.setState({ control }));
+  useLayoutEffect(() => () => sideChatControl.setState({ control: null }), []);
+
   return (
-    <>
-      <button
-        type="button"
-        className={isExpanded ? "composer-tool-button agent-toggle is-active" : "composer-tool-button agent-toggle"}
-        aria-expanded={isExpanded}
-        disabled={busy && !chat}
-        onClick={press}
-      >
-        <ActionIcon kind="side-chat" />
-        <span>{t("临时旁聊", "Side chat")}</span>
-      </button>
-      {!chat && error !== null && <NoticeLine tone="red">{translateError(error)}</NoticeLine>}
-      {chat && (
-        <OnDemand code={windowCode} onFailure={close}>
-          {({ SideChatWindow }) => (
-            <SideChatWindow
-              engine={engine}
-              chat={chat}
-              busy={busy}
-              error={error ?? chat.error}
-              collapsed={collapsed}
-              onCollapse={setCollapsed}
-              onSend={sideChat.send}
-              onClose={close}
-            />
-          )}
-        </OnDemand>
-      )}
-    </>
+    chat && (
+      <OnDemand code={windowCode} onFailure={close}>
+        {({ SideChatWindow }) => (
+          <SideChatWindow
+            engine={engine}
+            chat={chat}
+            busy={busy}
+            error={error ?? chat.error}
+            collapsed={collapsed}
+            onCollapse={setCollapsed}
+            onSend={sideChat.send}
+            onClose={close}
+          />
+        )}
+      </OnDemand>
+    )
   );
 };

@@ -131,5 +131,5 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
   );
 };
 
-/** React hands events on to the composer, in which the button stands. */
+/** React hands events on to the views among which the panel is kept. */
 const endHere = (event: SyntheticEvent): void => event.stopPropagation();

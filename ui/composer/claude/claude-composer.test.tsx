@@ -22,6 +22,7 @@ await Promise.all([
   import("./claude-composer.tsx"),
   import("./claude-follower.tsx"),
   import("../codex/codex-composer.tsx"),
+  import("#ui/agent/side-chat/side-chat-window.tsx"),
 ]);
 
 afterEach(() => {
@@ -240,6 +241,21 @@ test("what waits can be called off once its computer has named it, and then no l
   // The computer is not asked again before long.
   await after(() => fireEvent.click(button("Cancel")), 0);
   expect(screen.queryByRole("button", { name: "Resume sending" })).toBeNull();
+});
+
+test("a side chat goes on while the composer is folded, and ends with its card", async () => {
+  await openComposer();
+  const sideChatClose = vi.fn(async () => undefined);
+  const sideChatOpen = async () => ({ id: "1", nodeId: "plan", busy: false, error: null, messages: [] });
+  Object.assign(api.claudeCode, { sideChatOpen, sideChatClose });
+  await press("Side chat");
+  const [fold] = screen.getAllByRole("button", { name: "Collapse" });
+  await after(() => fold && fireEvent.click(fold));
+  screen.getByRole("button", { name: /^Expand composer/ });
+  screen.getByRole("dialog", { name: "Side chat" });
+  expect(sideChatClose).not.toHaveBeenCalled();
+  await after(() => openCanvas("sky"));
+  expect([screen.queryByRole("dialog"), sideChatClose.mock.calls]).toEqual([null, [["1"]]]);
 });
 
 test("neither a computer without news nor typing renders the notes", async () => {

@@ -1,10 +1,10 @@
 import { type ClipboardEvent, type DragEvent, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { claudeReferenceKinds } from "#engine/remote/commands/envelope.ts";
+import { SideChatButton } from "#ui/agent/side-chat/side-chat-button.tsx";
 import { LiveInputControls, useQueueAction } from "../agent/live-input/live-input-controls.tsx";
 import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";
 import { SessionStatus } from "../agent/session-status.tsx";
-import { SideChatButton } from "../agent/side-chat-button.tsx";
 import { stopOnEscape } from "../agent/stop-on-escape.ts";
 import { isOutOfReach, useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
@@ -61,7 +61,7 @@ export const ClaudeComposer = (place: ComposerPlace) => {
             modeChoice={place.modeChoice}
             trailingControls={
               <>
-                <SideChatButton engine="claude-code" />
+                <SideChatButton />
                 {collapseButton}
               </>
             }

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useAppStore } from "#ui/store/app-store.ts";
+import { SelectedSideChat } from "../agent/selected-side-chat.tsx";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
 import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
 import { useDroppedFiles } from "../draft/dropped-files.ts";
@@ -12,7 +13,12 @@ export const ClaudeFollower = () => {
   useReportedSettings();
   useNextMessageEndsWithPlace();
   useDroppedFiles(addFiles);
-  return <FollowAgentTarget engine="claude-code" directory={session?.directory} />;
+  return (
+    <>
+      <FollowAgentTarget engine="claude-code" directory={session?.directory} />
+      <SelectedSideChat engine="claude-code" />
+    </>
+  );
 };
 
 const useReportedSettings = (): void => {

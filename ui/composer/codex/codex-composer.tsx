@@ -1,12 +1,13 @@
 import { useEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { codexReferenceKinds } from "#engine/remote/commands/envelope.ts";
+import { SideChatButton } from "#ui/agent/side-chat/side-chat-button.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { AgentModeToggles } from "../agent/agent-mode-toggles.tsx";
 import { LiveInputControls, useQueueAction } from "../agent/live-input/live-input-controls.tsx";
 import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";
+import { SelectedSideChat } from "../agent/selected-side-chat.tsx";
 import { SessionStatus } from "../agent/session-status.tsx";
-import { SideChatButton } from "../agent/side-chat-button.tsx";
 import { stopOnEscape } from "../agent/stop-on-escape.ts";
 import { isOutOfReach, useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
@@ -31,7 +32,12 @@ export const CodexFollower = () => {
     if (!hasCanvas) forgetChoicesWithoutCanvas();
   }, [hasCanvas]);
   useDroppedFiles(addFiles);
-  return <FollowAgentTarget engine="codex" />;
+  return (
+    <>
+      <FollowAgentTarget engine="codex" />
+      <SelectedSideChat engine="codex" />
+    </>
+  );
 };
 
 const addFiles = (files: readonly File[]): Promise<void> => addDroppedFiles(codexMode.attachmentRules, files);
@@ -65,7 +71,7 @@ export const CodexComposer = (place: ComposerPlace) => {
             modeChoice={place.modeChoice}
             trailingControls={
               <>
-                <SideChatButton engine="codex" />
+                <SideChatButton />
                 {collapseButton}
               </>
             }

@@ -5,8 +5,8 @@ import { useAppStore } from "#ui/store/app-store.ts";
 import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
 
-/** For a selected card that its agent knows. */
-export const SideChatButton = ({ engine }: { readonly engine: AgentEngine }) => {
+/** The conversation beside the task of the selected card, if that is one of this agent's. */
+export const SelectedSideChat = ({ engine }: { readonly engine: AgentEngine }) => {
   const nodeId = useAppStore((state) => {
     const card = selectedCard(state);
     return card?.providerId === providerIds[engine] && !isPlaceholder(card) ? card.id : null;
