@@ -85,7 +85,7 @@ export const openVoiceConversation = async (call: VoiceCall): Promise<VoiceConve
 
     // The phone says so only once it knows that no more will come.
     now = { state: "speaking", generation: "idle" };
-    await Promise.race([playback.promise, wait(longestPlaybackMs)]);
+    await Promise.race([playback.promise, wait(longestPlaybackMs, peer.ended).catch(() => undefined)]);
     now = { state: "listening", generation: "idle" };
   };
 

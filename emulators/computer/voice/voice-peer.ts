@@ -16,9 +16,12 @@ export interface VoicePeer {
 
 const loopback = "127.0.0.1";
 const payloadType = 0;
+/** Until a phone from which nothing comes is taken for gone: it may not be able to say so. */
+const silenceMs = 60_000;
 
-/** Hands on the loudness of each piece of the microphone's sound, from 0 to 1. */
+/** Fails for an offer without sound. Hands on the loudness of each piece of the microphone's sound, from 0 to 1. */
 export const openVoicePeer = async (offer: string, onSound: (loudness: number) => void): Promise<VoicePeer> => {
+  if (!/^m=audio /m.test(offer)) throw new Error("This is no offer of a voice connection");
   // At the first conversation: the library is large.
   const { MediaStreamTrack, RTCPeerConnection, RTCRtpCodecParameters, RtpHeader, RtpPacket } = await import("werift");
   const connection = new RTCPeerConnection({
@@ -38,9 +41,12 @@ export const openVoicePeer = async (offer: string, onSound: (loudness: number) =
   const close = (): void => {
     if (ended.signal.aborted) return;
     ended.abort();
+    clearTimeout(silence);
     sent.resolve();
     connection.close().catch((error: unknown) => console.error("A voice connection did not close", error));
   };
+
+  const silence = setTimeout(close, silenceMs);
 
   /** Without a pause, as on an open line: silence while there is nothing to say. */
   const speak = async (): Promise<void> => {
@@ -59,10 +65,18 @@ export const openVoicePeer = async (offer: string, onSound: (loudness: number) =
     tellPhone = (text) => channel.send(text);
   });
   connection.onTrack.subscribe((microphone) => {
-    microphone.onReceiveRtp.subscribe(({ payload }) => onSound(loudnessOf(payload)));
+    microphone.onReceiveRtp.subscribe(({ payload }) => {
+      silence.refresh();
+      onSound(loudnessOf(payload));
+    });
   });
   connection.connectionStateChange.subscribe((state) => {
-    if (state === "connected") void speak();
+    if (state === "connected") {
+      speak().catch((error: unknown) => {
+        console.error("A voice connection broke", error);
+        close();
+      });
+    }
     if (state === "failed" || state === "disconnected" || state === "closed") close();
   });
 
