@@ -14,20 +14,6 @@ import type { SentMessage } from "./delivery/delivery-records.ts";
 import type { LiveInput } from "./live-input.ts";
 import { questions } from "./questions.ts";
 
-/** What sends commands comes with the first of them. It comes as one, so that calls are begun in the order in which they are made. */
-const requests = memoizeSuccess(async () => {
-  const [sending, cancelling, stopping, inputs, answering, sideChats, transfers] = await Promise.all([
-    import("./send-message.ts"),
-    import("./cancel-delivery.ts"),
-    import("./stop-turn.ts"),
-    import("./live-input.ts"),
-    import("./answer-questions.ts"),
-    import("./side-chats.ts"),
-    import("./transfer-file.ts"),
-  ]);
-  return { ...sending, ...cancelling, ...stopping, ...inputs, ...answering, ...sideChats, ...transfers };
-});
-
 /**
  * The agents on the user's computers, as one account's workspace reaches them.
  *
@@ -126,3 +112,17 @@ export class RemoteAgentController {
     return (await requests()).transferFile(this.#state, nodeId, path, onProgress);
   }
 }
+
+/** What sends commands comes with the first of them, and as one: calls begin in the order in which they are made. */
+const requests = memoizeSuccess(async () => {
+  const [sending, cancelling, stopping, inputs, answering, sideChats, transfers] = await Promise.all([
+    import("./send-message.ts"),
+    import("./cancel-delivery.ts"),
+    import("./stop-turn.ts"),
+    import("./live-input.ts"),
+    import("./answer-questions.ts"),
+    import("./side-chats.ts"),
+    import("./transfer-file.ts"),
+  ]);
+  return { ...sending, ...cancelling, ...stopping, ...inputs, ...answering, ...sideChats, ...transfers };
+});
