@@ -27,7 +27,7 @@ globalThis.countRenders = async (
   const api = {
     auth: { accounts: async () => [] },
     events: { onNodeDone: listener, onNodeError: listener },
-    notifications: { onNotice: listener, onOpen: listener, listAccounts: async () => [] },
+    notifications: { onNotice: listener, onOpen: listener, onAccountNotice: listener, listAccounts: async () => [] },
     settings: { get: async () => settings, set: async () => settings },
   };
   Object.assign(globalThis, { api });

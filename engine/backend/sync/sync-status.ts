@@ -1,4 +1,5 @@
 import type { EventHub, SyncStatusEvent } from "#engine/shared/event-hub.ts";
+import { isSameData } from "#engine/shared/plain-data.ts";
 
 export type SyncStatus = SyncStatusEvent;
 
@@ -28,7 +29,9 @@ export class SyncStatusBoard {
   }
 
   update(changes: Partial<SyncStatus>): void {
-    this.#status = { ...this.#status, ...changes };
+    const next = { ...this.#status, ...changes };
+    if (isSameData(next, this.#status)) return;
+    this.#status = next;
     this.broadcast();
   }
 

@@ -44,12 +44,17 @@ const notice = (id: string, more: Partial<ConversationNotice> = {}): Conversatio
 const listed = async () => (await notices.api.listAccounts()).map(({ id, accountLabel }) => `${accountLabel}: ${id}`);
 
 test("toasts of the other accounts show newest first, each in its account's name", async () => {
+  let told = 0;
+  notices.api.onAccountNotice(() => {
+    told += 1;
+  });
   await notices.receive("work", notice("a"), 50);
   vi.advanceTimersByTime(1);
   await notices.receive("old", notice("a"), 50);
   await notices.receive("me", notice("b"), 50);
   await notices.receive("gone", notice("b"), 50);
   expect(await listed()).toEqual(["old: a", "work@example.com: a"]);
+  expect(told).toBe(2);
 });
 
 test("a notice sounds once, also when it shows no toast", async () => {

@@ -32,6 +32,7 @@ export interface AccountServices {
 export class OtherAccountNotices {
   readonly #services: AccountServices;
   readonly #items = new Map<string, AccountNoticeItem>();
+  readonly #listeners = new Set<() => void>();
   readonly #soundListeners = new Set<(sound: NoticeSound) => void>();
 
   constructor(services: AccountServices) {
@@ -44,6 +45,11 @@ export class OtherAccountNotices {
     listAccounts: (): Promise<readonly AccountNoticeItem[]> => this.#list(),
     /** Takes the toast away, and with `open` first opens its notice. */
     actOnAccount: (userId: string, noticeId: string, open: boolean): Promise<void> => this.#act(userId, noticeId, open),
+    /** Tells of each new toast. Until then an empty list stays empty. */
+    onAccountNotice: (listener: () => void): Unsubscribe => {
+      this.#listeners.add(listener);
+      return () => this.#listeners.delete(listener);
+    },
     onSound: (listener: (sound: NoticeSound) => void): Unsubscribe => {
       this.#soundListeners.add(listener);
       return () => this.#soundListeners.delete(listener);
@@ -62,6 +68,7 @@ export class OtherAccountNotices {
         color: accountColor(userId),
         shownAt: Date.now(),
       });
+      for (const listener of [...this.#listeners]) notifyListener(listener, undefined);
     }
     if (notice.playSound)
       for (const listener of [...this.#soundListeners]) notifyListener(listener, { kind: notice.kind, volume });

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { AuthStatus } from "#engine/backend/session/auth-service.ts";
 import type { AccountSummary } from "#engine/backend/session/session-manager.ts";
+import type { SyncStatus } from "#engine/backend/sync/sync-status.ts";
 import { pickText } from "#engine/language/language-store.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { messageOf } from "#engine/shared/errors.ts";
@@ -15,7 +16,7 @@ export interface DeviceAccounts {
   refresh(): Promise<void>;
 }
 
-/** Who is signed in on this device, read again whenever the engine tells of a sign-in or a sync. */
+/** Who is signed in on this device, read again whenever the engine tells of a sign-in or the end of a sync. */
 export const useDeviceAccounts = (): DeviceAccounts => {
   const [accounts, setAccounts] = useState<DeviceAccounts["accounts"]>(null);
   const [status, setStatus] = useState<AuthStatus | null>(null);
@@ -35,7 +36,10 @@ export const useDeviceAccounts = (): DeviceAccounts => {
 
   useEffect(() => {
     void refresh();
-    const stops = [api.events.onAuthResult(refresh), api.events.onSyncStatus(refresh)];
+    const onSyncStatus = ({ syncing }: SyncStatus): void => {
+      if (!syncing) void refresh();
+    };
+    const stops = [api.events.onAuthResult(refresh), api.events.onSyncStatus(onSyncStatus)];
     return () => {
       for (const stop of stops) stop();
     };

@@ -71,7 +71,8 @@ const startAccessPoller = (show: (access: Access) => void): AuthStatusPoller => 
   const timer = setInterval(refresh, pollEveryMs);
   const subscriptions = [
     api.events.onAuthResult(refresh),
-    api.events.onSyncStatus(refresh),
+    // Its beginning tells nothing of who is signed in.
+    api.events.onSyncStatus(({ syncing }) => syncing || refresh()),
     onWindowEvent("mossferry:auth-access-changed", () => void poller.refresh(true)),
   ];
   refresh();

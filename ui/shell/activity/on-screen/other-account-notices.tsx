@@ -1,9 +1,10 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { AccountNoticeItem } from "#engine/host/notifications/other-account-notices.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { noticeText } from "#engine/notices/conversation-notice.ts";
+import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { closeModalDialogs } from "#ui/shared/dismiss/dismiss-stack.ts";
-import { usePolling } from "#ui/shared/requests/use-polling.ts";
+import { startPolling } from "#ui/shared/requests/start-polling.ts";
 import { shareStructure } from "#ui/store/structural-sharing.ts";
 import { NoticeToast } from "./notice-toast.tsx";
 
@@ -13,11 +14,7 @@ export const OtherAccountNoticeList = () => {
   const [items, setItems] = useState<readonly AccountNoticeItem[]>([]);
   const [busyKey, setBusyKey] = useState<string | null>(null);
   const [failed, setFailed] = useState(false);
-  usePolling("other accounts", {
-    read: () => api.notifications.listAccounts().catch(() => []),
-    onResult: (listed) => setItems((before) => shareStructure(before, listed)),
-    pauseMs: () => 750,
-  });
+  useEffect(() => followOtherAccounts((listed) => setItems((before) => shareStructure(before, listed))), []);
 
   const act = async (item: AccountNoticeItem, open: boolean): Promise<void> => {
     if (busyKey !== null) return;
@@ -63,6 +60,29 @@ export const OtherAccountNoticeList = () => {
       ))}
     </>
   );
+};
+
+/** Looks again and again while there is something to show, which goes by itself. */
+const followOtherAccounts = (show: (items: readonly AccountNoticeItem[]) => void): Unsubscribe => {
+  let stop = (): void => {};
+  const look = (): void => {
+    stop();
+    stop = startPolling({
+      // A failure empties the screen until the next look.
+      read: () => api.notifications.listAccounts().catch(() => null),
+      onResult: (items) => {
+        show(items ?? []);
+        if (items?.length === 0) stop();
+      },
+      pauseMs: () => 750,
+    });
+  };
+  const unsubscribe = api.notifications.onAccountNotice(look);
+  look();
+  return () => {
+    unsubscribe();
+    stop();
+  };
 };
 
 const keyOf = ({ accountId, id }: AccountNoticeItem): string => `${accountId}:${id}`;
