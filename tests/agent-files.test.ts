@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { projectPath } from "#emulators/computer/home/home-folder.ts";
 import { Fingers } from "./fingers.ts";
+import { stretchTimers } from "./stretch-timers.ts";
 import { type Device, openWorld, type World } from "./whole-app.ts";
 
 let world: World;
@@ -86,6 +87,7 @@ test("by keys: an agent's files are read, followed and downloaded, and nothing i
   await page.keyboard.press("Escape");
   await viewer.waitFor({ state: "detached" });
 
+  await stretchTimers(page, 4_000);
   const file = answer.getByRole("button", { name: "Before you sail" });
   await file.focus();
   await file.dispatchEvent("contextmenu");

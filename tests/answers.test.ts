@@ -50,7 +50,7 @@ test("a hostile answer is shown to its end inside the panel, and loads nothing",
   expect(await page.locator(":focus").textContent()).toContain("The note");
   expect(await answer.locator("th").count()).toBe(200);
   expect(await answer.locator(".katex").count()).toBe(2);
-  expect(await page.evaluate(() => document.fonts.check("italic 1em KaTeX_Math"))).toBe(true);
+  await expect.poll(() => page.evaluate(() => document.fonts.check("italic 1em KaTeX_Math"))).toBe(true);
 
   const overflowOf = (selector: string) =>
     page.locator(selector).evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth);

@@ -124,7 +124,7 @@ test.each(["android", "ios"] as const)("on %s one thumb pans, zooms, moves a car
   expect(await opened()).toEqual([0]);
 
   await phone.restart();
-  expect(await view()).toEqual({ x: 60, y: 250, zoom: 0.5 });
+  await expect.poll(view).toEqual({ x: 60, y: 250, zoom: 0.5 });
 });
 
 test("a new branch is in sight when its panel closes, and the arrow leads back to its parent", async () => {

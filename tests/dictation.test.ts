@@ -138,13 +138,14 @@ const endings: readonly Ending[] = [
       page.evaluate(() => {
         const open = navigator.mediaDevices.getUserMedia;
         navigator.mediaDevices.getUserMedia = async (wanted) => {
+          document.body.dataset.asked = "";
           await new Promise((done) => window.addEventListener("permit", done));
           return open(wanted);
         };
       }),
     from: "permission",
     end: async (page) => {
-      await page.waitForTimeout(300);
+      await page.locator("body[data-asked]").waitFor();
       await pressAgain();
       await page.evaluate(() => window.dispatchEvent(new Event("permit")));
     },

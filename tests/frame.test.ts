@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
 import { Fingers } from "./fingers.ts";
+import { stretchTimers } from "./stretch-timers.ts";
 import { type Device, openWorld, type Phone, type World } from "./whole-app.ts";
 
 let world: World;
@@ -155,17 +156,9 @@ test("in a wide window the panels are remembered, and keys answer the dialogs", 
   await expectOpen(page, "list");
 });
 
-/** Runs in the page. On a busy machine, the half minute in which a deletion can be called off would soon be over. */
-const stretchLongTimers = (): void => {
-  const { setTimeout } = window;
-  const stretched = (run: TimerHandler, delay = 0, ...given: readonly unknown[]): number =>
-    setTimeout(run, delay > 20_000 ? 100 * delay : delay, ...given);
-  Object.assign(window, { setTimeout: stretched });
-};
-
 test("deletions can be called off in the status stack, and failures stand there until dismissed", async () => {
   const { phone, page } = await openWorkspace("android", { screen: "wide" });
-  await page.evaluate(stretchLongTimers);
+  await stretchTimers(page, 20_000);
   const rows = page.locator(".status-stack > div");
   const remove = async (words: string): Promise<void> => {
     await card(page, words).hover();
@@ -197,7 +190,7 @@ const coveredControls = (): (string | null)[] =>
 
 test("on a phone, a deletion that can still be called off lies over no control", async () => {
   const { page } = await openWorkspace("android", { screen: "phone" });
-  await page.evaluate(stretchLongTimers);
+  await stretchTimers(page, 20_000);
   await card(page, "second").getByRole("button", { name: "Delete this card" }).tap();
   await button(page, "Undo").last().waitFor();
   expect(await page.evaluate(coveredControls)).toEqual([]);

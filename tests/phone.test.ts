@@ -11,6 +11,7 @@ import { type EmulatedNetwork, serveNetwork } from "#emulators/network/serve-net
 import type { PhoneSetup } from "#emulators/phone/emulated-phone.ts";
 import { type PhoneServer, startPhone } from "#emulators/phone/start-phone.ts";
 import { launchBrowser } from "./browser.ts";
+import { stretchTimers } from "./stretch-timers.ts";
 
 let browser: Browser;
 let network: EmulatedNetwork;
@@ -340,36 +341,39 @@ test("the app follows back presses, minimising, links and notifications", async 
       heard.push(notification.data),
     );
   });
-  const heard = () => page.evaluate(() => packages.heard.splice(0));
-  expect(await heard()).toEqual(["mossferry://open/card"]);
+  const hears = async (...events: readonly unknown[]): Promise<void> => {
+    await expect.poll(() => page.evaluate(() => packages.heard)).toEqual(events);
+    await page.evaluate(() => packages.heard.splice(0));
+  };
+  await hears("mossferry://open/card");
   expect(await page.evaluate(() => packages.App.getLaunchUrl())).toEqual({ url: "mossferry://open/card" });
 
   await page.evaluate(() => {
     location.hash = "footnote";
   });
   await page.waitForFunction(() => history.state !== null);
-  expect(await heard()).toEqual([]);
   await page.goBack();
   const cover = page.getByText("The app is in the background");
   await cover.click();
-  expect(await heard()).toEqual([false, true]);
+  await hears(false, true);
 
+  await stretchTimers(page, 6_000);
   await page.evaluate(() =>
     packages.LocalNotifications.schedule({
       notifications: [{ id: 7, title: "Done", body: "It is", extra: { card: 1 } }],
     }),
   );
   await page.getByText("It is").click();
-  expect(await heard()).toEqual([["tap", { card: 1 }]]);
+  await hears(["tap", { card: 1 }]);
 
   await page.evaluate(() => packages.PushNotifications.register());
   await expect.poll(() => page.evaluate(() => packages.heard.length)).toBe(1);
-  const [token] = await heard();
+  const [token] = await page.evaluate(() => packages.heard.splice(0));
   await page.evaluate(() => window.emulatedPhone.setActive(false));
   expect(phone.push("unknown", { data: {} })).toBe(false);
   expect(phone.push(String(token), { title: "Answer", body: "Read it", data: { nodeId: "n1" } })).toBe(true);
   await page.getByText("Read it").click();
-  expect(await heard()).toEqual([false, { nodeId: "n1" }, true]);
+  await hears(false, { nodeId: "n1" }, true);
 });
 
 test("tests can slow, fail and silence any call, and cut the network", async () => {

@@ -42,6 +42,8 @@ const settledAt = async ({ page }: Phone, text: string): Promise<() => Promise<n
   await page.getByText(/^(?:Branching from|从「)/).waitFor();
   let before = Number.NaN;
   const standsStill = async (): Promise<boolean> => {
+    // A busy page may still have to set the rest.
+    await page.evaluate(() => new Promise<void>((done) => requestIdleCallback(() => done())));
     const now = await top();
     const isSame = now === before;
     before = now;

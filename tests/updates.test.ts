@@ -23,9 +23,12 @@ test("an old app learns of a new version, and hands only the right file to the p
   expect((await phone.files()).has("update.apk")).toBe(false);
 
   world.network.faults.clear();
+  const download = Promise.withResolvers<void>();
+  world.backend.releases.goesOn = download.promise;
   await install.click();
   await page.getByText(/^\d+%$/).waitFor();
   expect(await phone.accessibilityFaults()).toEqual([]);
+  download.resolve();
   await page.getByText("Installer opened. Follow the system prompts").waitFor();
   expect((await phone.files()).has("update.apk")).toBe(true);
 });

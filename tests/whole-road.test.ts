@@ -282,6 +282,7 @@ test("the field rises above the keyboard only as far as it must, stays there for
   const setKeyboard = async (height: number): Promise<void> => {
     await page.evaluate((pixels) => window.emulatedPhone[pixels > 0 ? "showKeyboard" : "hideKeyboard"](pixels), height);
     await page.setViewportSize({ width: 390, height: 844 - height });
+    await page.waitForFunction((wanted) => innerHeight === wanted, 844 - height);
     await page.evaluate(() => new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted))));
   };
 

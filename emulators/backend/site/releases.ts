@@ -6,6 +6,8 @@ import { clientVersion, siteUrl } from "#engine/shared/build-settings.ts";
 export interface Releases {
   /** The app's own until a newer one is out. */
   latestVersion: string;
+  /** A download stops after its beginning until then. */
+  goesOn?: Promise<void>;
 }
 
 export const createReleases = (): Releases => ({ latestVersion: clientVersion });
@@ -36,23 +38,24 @@ export const releaseFeed = ({ latestVersion }: Releases): Response => {
 };
 
 /** Null when the path is none of a release's files. */
-export const releaseFile = ({ latestVersion }: Releases, path: string): Response | null => {
+export const releaseFile = ({ latestVersion, goesOn }: Releases, path: string): Response | null => {
   const name = fileNames(latestVersion).find((each) => path.startsWith(`/releases/download/v${latestVersion}/${each}`));
   if (!name) return null;
   if (path.endsWith(`/${name}.sha256`)) return new Response(checksumLine(name));
   if (!path.endsWith(`/${name}`)) return null;
   const headers = { "content-type": "application/octet-stream", "content-length": `${fileBytes}` };
-  return new Response(slowly(name), { headers });
+  return new Response(slowly(name, goesOn), { headers });
 };
 
 /** Nothing that could be installed: the file's own name, over and over. */
 const pieceOf = (name: string): Uint8Array => Buffer.alloc(pieceBytes, `${name}\n`);
 
-const slowly = (name: string): ReadableStream<Uint8Array> => {
+const slowly = (name: string, goesOn?: Promise<void>): ReadableStream<Uint8Array> => {
   let sent = 0;
   return new ReadableStream({
     pull: async (controller) => {
       await wait(pieceEveryMs);
+      if (sent > 0) await goesOn;
       controller.enqueue(pieceOf(name));
       sent += pieceBytes;
       if (sent >= fileBytes) controller.close();
