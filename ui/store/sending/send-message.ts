@@ -1,24 +1,23 @@
 import { pickText } from "#engine/language/language-store.ts";
 import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-levels.ts";
 import { resolveEffortChoice, resolveEffortProfile } from "#engine/models/effort/effort-profile.ts";
-import { withNewCanvasDraftOn } from "../account/attachment-drafts.ts";
 import { activateCodebases } from "../account/codebases.ts";
 import { saveSettings } from "../account/settings-actions.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
+import { beginCanvas } from "../canvases/begin-canvas.ts";
 import {
   refreshCanvases,
   setCanvasResponseMedia,
   setCanvasThinking,
   setCanvasWebSearch,
 } from "../canvases/canvas-list.ts";
-import { canvasWithoutCards, openCanvas } from "../canvases/open-canvas.ts";
+import { openCanvas } from "../canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
 import { selectionAfterSend } from "../card-choice.ts";
 import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { withEntry } from "../immutable-updates.ts";
-import { writeLastCanvas } from "../local-memory.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { canvasTitleFromMessage } from "./canvas-title.ts";
 import { deliverMessage } from "./deliver-message.ts";
@@ -51,7 +50,7 @@ export const send = async (message: SendArguments): Promise<SendResult | null> =
   try {
     if (execution) checkAgentCanWork(state);
     checkParent(state, target.parentId);
-    if (target.canvasId === null) createdId = await beginCanvas(message, thinkingEnabled, session);
+    if (target.canvasId === null) createdId = await beginCanvasOf(message, thinkingEnabled, session);
     const canvasId = target.canvasId ?? createdId;
     if (session.ended || canvasId === null) return null;
     const sent = await deliver({ ...request, canvasId, parentId: target.parentId }, onReturned, session);
@@ -127,26 +126,14 @@ const checkParent = ({ nodes, currentCanvasId, pendingNodeDeletes }: AppState, p
   }
 };
 
-/** Creates the canvas of a first message and opens it, unless the user has turned to another meanwhile. */
-const beginCanvas = async (
+/** Creates the canvas of a first message, with the switches that were set for it. */
+const beginCanvasOf = async (
   { content, attachments, codebases, canvasWebSearch, canvasResponseMedia, execution, onCanvasCreated }: SendArguments,
   thinkingEnabled: boolean,
   session: StoreSession,
 ): Promise<string | null> => {
-  let opens = true;
-  const unsubscribe = appStore.subscribe(({ currentCanvasId }) => {
-    opens &&= currentCanvasId === null;
-  });
-  const canvas = await api.canvas.create(canvasTitleFromMessage(content, attachments, codebases)).finally(unsubscribe);
-  if (session.ended) return null;
-  onCanvasCreated?.(canvas.id);
-  session.canvasListRequests.invalidate();
-  if (opens) writeLastCanvas(canvas.id);
-  appStore.setState(({ canvases, pendingAttachmentDrafts }) => ({
-    canvases: [canvas, ...canvases.filter(({ id }) => id !== canvas.id)],
-    pendingAttachmentDrafts: withNewCanvasDraftOn(pendingAttachmentDrafts, canvas.id),
-    ...(opens && canvasWithoutCards(canvas.id)),
-  }));
+  const canvas = await beginCanvas(canvasTitleFromMessage(content, attachments, codebases), onCanvasCreated);
+  if (!canvas) return null;
   await Promise.all([
     canvasWebSearch === !canvas.webSearch && setCanvasWebSearch(canvas.id, canvasWebSearch),
     canvasResponseMedia === !canvas.responseMediaEnabled && setCanvasResponseMedia(canvas.id, canvasResponseMedia),
