@@ -44,7 +44,7 @@ const labels: Readonly<Record<DictationPhase, readonly [chinese: string, english
 const DictationIcon = ({ phase }: { readonly phase: DictationPhase }) => {
   if (phase === "idle") return <ActionIcon kind="microphone" />;
   if (phase === "recording") return <ActionIcon kind="dictation" />;
-  return <span className="dictation-spinner" aria-hidden="true" />;
+  return <span className="speech-spinner" aria-hidden="true" />;
 };
 
 const useKeyboardHidden = () => {

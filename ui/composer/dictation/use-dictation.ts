@@ -5,11 +5,11 @@ import {
   liveTranscribeModel,
   speechProviderKind,
 } from "#engine/dictation/speech-models.ts";
-import { isComposing } from "#ui/shared/dismiss/dismiss-stack.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
 import type { DictationRequest } from "./dictation-request.ts";
+import { onLeaving } from "./on-leaving.ts";
 
 export interface DictationController {
   readonly available: boolean;
@@ -51,7 +51,7 @@ export const useDictation = (key: string, changeDraft: DictationRequest["changeD
     current.current = run;
     setPhase("permission");
     run.finish.signal.addEventListener("abort", () => signal.aborted || setPhase("transcribing"));
-    const stopWatching = onLeaving(cancel);
+    const stopWatching = onLeaving(cancel, "first");
     try {
       const { dictate } = await import("./dictate.ts");
       await dictate({ kind, changeDraft, onRecording: () => setPhase("recording"), finish: run.finish, signal });
@@ -90,19 +90,3 @@ const dictationKind = ({ settings, providers }: AppState): DictationRequest["kin
 
 /** A page that did not come over a safe connection has no media devices. */
 const canRecord = (): boolean => "mediaDevices" in navigator && "MediaRecorder" in window;
-
-/** Calls back when the app goes out of sight, and for Escape, which nothing else then hears. */
-const onLeaving = (leave: () => void): (() => void) => {
-  const listening = new AbortController();
-  const { signal } = listening;
-  const onKey = (event: KeyboardEvent): void => {
-    if (event.key !== "Escape" || isComposing(event)) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    leave();
-  };
-  document.addEventListener("keydown", onKey, { capture: true, signal });
-  document.addEventListener("visibilitychange", () => document.hidden && leave(), { signal });
-  window.addEventListener("pagehide", leave, { signal });
-  return () => listening.abort();
-};
