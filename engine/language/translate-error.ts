@@ -13,6 +13,7 @@ import { remoteFailures } from "./failures/remote-failures.ts";
 import { syncFailures } from "./failures/sync-failures.ts";
 import { turnFailures } from "./failures/turn-failures.ts";
 import { updateFailures } from "./failures/update-failures.ts";
+import { voiceFailures } from "./failures/voice-failures.ts";
 import { workspaceFailures } from "./failures/workspace-failures.ts";
 import { getLanguage } from "./language-store.ts";
 import { describeServiceError } from "./service-errors.ts";
@@ -34,6 +35,7 @@ const failureTables: readonly FailureTable[] = [
   syncFailures,
   turnFailures,
   updateFailures,
+  voiceFailures,
   workspaceFailures,
 ];
 

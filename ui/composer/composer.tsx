@@ -20,6 +20,8 @@ export interface ComposerProps {
   readonly detailHost: HTMLElement | null;
   readonly detailOpen?: boolean;
   readonly onMessageSent?: (sent: SendResult) => void;
+  /** A conversation by voice has selected a new card of its own. */
+  readonly onVoiceCardCreated?: () => void;
   readonly onInputFocus?: () => void;
 }
 
@@ -60,6 +62,7 @@ export const Composer = (props: ComposerProps) => {
         modeChoice={modeChoice}
         onCollapse={() => changeCollapsed(true)}
         onMessageSent={announceSent}
+        onVoiceCardCreated={props.onVoiceCardCreated}
         onInputFocus={onInputFocus}
       />
     );

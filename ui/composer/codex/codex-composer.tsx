@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { codexReferenceKinds } from "#engine/remote/commands/envelope.ts";
+import { OnDemand } from "#ui/agent/on-demand.tsx";
 import { SideChatButton } from "#ui/agent/side-chat/side-chat-button.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { AgentModeToggles } from "../agent/agent-mode-toggles.tsx";
@@ -13,6 +14,7 @@ import { isOutOfReach, useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
 import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
 import { addDroppedFiles, useDroppedFiles } from "../draft/dropped-files.ts";
+import { isVoiceLive, stopVoice, useVoiceStore } from "../draft/voice-store.ts";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
 import { useReferencePicker } from "../references/use-reference-picker.tsx";
 import { changeToggles, forgetChoicesWithoutCanvas, pickSettings, useCodexOptions } from "./codex-choices.ts";
@@ -24,6 +26,8 @@ import { loadCodexReferences } from "./codex-references.ts";
 import { useCodexCommands } from "./commands/use-codex-commands.tsx";
 import { SessionSelects } from "./session-selects.tsx";
 import { useCodexHistory } from "./use-codex-history.tsx";
+import { voiceCode } from "./voice/use-voice-conversation.ts";
+import { VoiceButton } from "./voice/voice-button.tsx";
 
 /** What goes on as long as the canvas is Codex's, whether or not its composer is in sight. */
 export const CodexFollower = () => {
@@ -31,6 +35,7 @@ export const CodexFollower = () => {
   useEffect(() => {
     if (!hasCanvas) forgetChoicesWithoutCanvas();
   }, [hasCanvas]);
+  useEffect(() => stopVoice, []);
   useDroppedFiles(addFiles);
   return (
     <>
@@ -46,6 +51,7 @@ export const CodexComposer = (place: ComposerPlace) => {
   const { t } = useLanguage();
   const stopLabel = useAgentTarget(({ target }) => stopLabelOf(target?.waiting ?? []));
   const isRemoteOffline = useAgentTarget(isOutOfReach);
+  const isTalking = useVoiceStore(isVoiceLive);
   const queueAction = useQueueAction(codexLiveInput);
   const field = useRef<HTMLTextAreaElement>(null);
   const references = useReferencePicker({
@@ -71,6 +77,7 @@ export const CodexComposer = (place: ComposerPlace) => {
             modeChoice={place.modeChoice}
             trailingControls={
               <>
+                <VoiceButton onCardCreated={place.onVoiceCardCreated} />
                 <SideChatButton />
                 {collapseButton}
               </>
@@ -104,6 +111,7 @@ export const CodexComposer = (place: ComposerPlace) => {
       {references.panel}
       {commands.panel}
       {history.panel}
+      {isTalking && <OnDemand code={voiceCode}>{({ VoiceStatus }) => <VoiceStatus />}</OnDemand>}
       {!commands.isActive && <LiveInputControls engine={codexLiveInput} />}
     </ComposerFrame>
   );

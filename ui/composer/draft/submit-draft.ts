@@ -15,6 +15,7 @@ import { type ComposerMode, type Draft, hasContent } from "./composer-mode.ts";
 import { draftStore } from "./draft-store.ts";
 import { beginDraftSubmission, type DraftSubmission, draftAt } from "./drafts.ts";
 import { returnOf } from "./returned-drafts.ts";
+import { stopVoice } from "./voice-store.ts";
 
 /**
  * Sends the draft that is shown, as the mode composes it, from the selected card. A mode may also put something else in
@@ -74,8 +75,9 @@ const moveToFirstCard = (submission: DraftSubmission, { canvasId, nodeId }: Send
   }
 };
 
-/** Also takes back a message that did not get to its computer. */
+/** Also silences an agent that speaks, and takes back a message that did not get to its computer. */
 export const stopCurrentTurn = (): void => {
+  stopVoice();
   const card = selectedCard(appStore.getState());
   if (card) void cancelNode(card.id);
 };

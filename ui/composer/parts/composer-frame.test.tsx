@@ -23,6 +23,7 @@ const SampleComposer = () => {
       modeChoice={{ mode: "codex", locked: false, chatOnly: false, agent: "codex", choose }}
       onCollapse={() => undefined}
       onMessageSent={undefined}
+      onVoiceCardCreated={undefined}
       onInputFocus={undefined}
       mode={{
         name: "codex",

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useLayoutEffect } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
@@ -10,6 +10,7 @@ import { onComposerPaste } from "../draft/add-attachments.ts";
 import type { ComposerMode } from "../draft/composer-mode.ts";
 import { draftText, setDraftText } from "../draft/drafts.ts";
 import type { ModeChoice } from "../draft/use-execution-mode.ts";
+import { voiceStore } from "../draft/voice-store.ts";
 import { AttachmentChips } from "./attachments/attachment-chips.tsx";
 import { AttachmentMenu } from "./attachments/attachment-menu.tsx";
 import { ComposerCard } from "./composer-card.tsx";
@@ -25,6 +26,7 @@ export interface ComposerPlace {
   readonly modeChoice: ModeChoice;
   readonly onCollapse: () => void;
   readonly onMessageSent: ((sent: SendResult) => void) | undefined;
+  readonly onVoiceCardCreated: (() => void) | undefined;
   readonly onInputFocus: (() => void) | undefined;
 }
 
@@ -94,6 +96,10 @@ export const ComposerFrame = (props: ComposerFrameProps) => {
 const Dictation = ({ mode }: { readonly mode: ComposerMode["name"] }) => {
   const key = useAppStore(currentDraftKey);
   const dictation = useDictation(`${key}/${mode}`, (change) => setDraftText(key, change(draftText(key))));
+  useLayoutEffect(() => {
+    voiceStore.setState({ dictation: dictation.phase });
+    return () => voiceStore.setState({ dictation: "idle" });
+  }, [dictation.phase]);
   return <DictationButton {...dictation} />;
 };
 

@@ -7,6 +7,7 @@ import { truncateText } from "#ui/shared/truncate-text.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { selectCanvasFacts, selectedCard } from "../draft/canvas-facts.ts";
 import { useIsSending } from "../draft/draft-store.ts";
+import { isVoiceLive, useVoiceStore } from "../draft/voice-store.ts";
 import "./context-line.css";
 
 interface ContextLineProps {
@@ -26,7 +27,8 @@ export const FirstMessageLine = ({ onNewCanvas }: { readonly onNewCanvas: string
   const { t } = useLanguage();
   const hasCanvas = useAppStore(({ currentCanvasId }) => currentCanvasId !== null);
   const isSending = useIsSending();
-  if (!hasCanvas) return <ContextLine>{onNewCanvas}</ContextLine>;
+  const isTalking = useVoiceStore(isVoiceLive);
+  if (!hasCanvas || isTalking) return <ContextLine>{onNewCanvas}</ContextLine>;
   return (
     <ContextLine>
       {isSending

@@ -78,6 +78,7 @@ export const WorkspaceFrame = () => {
             detailHost={composerHost}
             detailOpen={layout.detailVisible}
             onMessageSent={follow.messageSent}
+            onVoiceCardCreated={detail.open}
             onInputFocus={panels.makeRoom}
           />
         </div>

@@ -6,6 +6,7 @@ import { useRemoteCard } from "#ui/agent/computers/use-remote-card.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
 import { selectedCard } from "../../draft/canvas-facts.ts";
+import { isVoiceLive, useVoiceStore } from "../../draft/voice-store.ts";
 import { canSendToRemoteAgent, useOnline } from "../agent-readiness.ts";
 import { useAgentScope } from "../agent-scope.ts";
 import { useCanvasSessionSettings } from "../use-canvas-session-settings.ts";
@@ -34,8 +35,11 @@ export const FollowAgentTarget = ({ engine, directory: sessionDirectory }: Follo
   const choice = useAppStore((state) => (engine === "codex" ? state.codexComputer : state.claudeComputer));
   const online = useOnline();
 
-  const computer = useExecutionComputers(newSession, engine);
-  const own = useRemoteCard(!newSession, canvasId, nodeId);
+  // What is said becomes cards within moments.
+  const isTalking = useVoiceStore(isVoiceLive);
+
+  const computer = useExecutionComputers(newSession, engine, isTalking);
+  const own = useRemoteCard(!newSession, canvasId, nodeId, isTalking);
   // Until the computer has made a card of the message, the one that it answers tells the same.
   const parent = useRemoteCard(parentOfPlaceholder !== null, canvasId, parentOfPlaceholder);
   const owner = own.displayCard ?? parent.displayCard;

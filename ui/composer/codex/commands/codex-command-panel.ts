@@ -5,25 +5,29 @@ import { appStore } from "#ui/store/app-store.ts";
 import { agentTargetStore } from "../../agent/target/agent-target.ts";
 import { codexOptions } from "../codex-choices.ts";
 
+export type RunCodexPanel = (request: CommandPanelRequest, signal?: AbortSignal) => Promise<unknown>;
+
 /** Asks the Codex of the selected card, or of the computer that was chosen for a new session. */
-export const runCodexCommandPanel = async (request: CommandPanelRequest, signal?: AbortSignal): Promise<unknown> => {
+export const runCodexCommandPanel: RunCodexPanel = async (request, signal) => selectedCodex()(request, signal);
+
+/** The same Codex for requests that belong together, whatever the user turns to between them. */
+export const selectedCodex = (): RunCodexPanel => {
   assertConnected();
   const { currentCanvasId, selectedNodeId } = appStore.getState();
   const { target } = agentTargetStore.getState();
   if (!target?.device) throw new Error(pickText("请先选择执行电脑。", "Select an execution computer first."));
   const { device, newSession, directory } = target;
-  const beginsVoice = newSession && request.command === "voice" && request.action === "enable";
-  return await runRemoteCommandPanel(
-    {
-      device,
-      canvasId: currentCanvasId,
-      nodeId: newSession ? null : selectedNodeId,
-      directory: newSession ? directory : undefined,
-      settings: beginsVoice ? codexOptions()?.settings : undefined,
-    },
-    request,
-    signal,
-  );
+  const place = {
+    device,
+    canvasId: currentCanvasId,
+    nodeId: newSession ? null : selectedNodeId,
+    directory: newSession ? directory : undefined,
+  };
+  const settings = codexOptions()?.settings;
+  return (request, signal) => {
+    const beginsVoice = newSession && request.command === "voice" && request.action === "enable";
+    return runRemoteCommandPanel({ ...place, settings: beginsVoice ? settings : undefined }, request, signal);
+  };
 };
 
 export const assertConnected = (): void => {
