@@ -37,7 +37,8 @@ const loadOnce = memoizeSuccess(async () => {
     typesetter.prepareParser();
     await nextTask();
     typesetterStore.setState({ state: typesetter });
-    void warmUpTypesetting();
+    // Without it, the first formula only comes a little later.
+    warmUpTypesetting().catch(() => {});
   } catch (error) {
     console.warn("The typesetter of answers could not be loaded", error);
     typesetterStore.setState({ state: "failed" });
