@@ -18,10 +18,13 @@ beforeEach(async () => {
 });
 afterEach(() => scene.close());
 
-const received = (path: string) => world.network.faults.received({ path }).length;
-
 test("however many ask for the computers, they are read once", async () => {
   const { cardId, canvasId } = scene;
+  // What is new since the last reading is asked for by id.
+  const readings = () =>
+    world.network.faults
+      .received({ path: "remote_agent_devices" })
+      .filter(({ url }) => !new URL(url).searchParams.has("id")).length;
   const callers = [
     controller.devices(0),
     controller.questions(),
@@ -29,13 +32,13 @@ test("however many ask for the computers, they are read once", async () => {
     controller.devices(),
   ];
   await world.until(Promise.all([...callers, controller.devices(0)]));
-  expect(received("remote_agent_devices")).toBe(1);
+  expect(readings()).toBe(1);
   await world.pass(400);
   await world.until(controller.card(canvasId, cardId));
-  expect(received("remote_agent_devices")).toBe(1);
+  expect(readings()).toBe(1);
   await world.pass(200);
   await world.until(controller.card(canvasId, cardId));
-  expect(received("remote_agent_devices")).toBe(2);
+  expect(readings()).toBe(2);
 });
 
 test("a turn that begins or ends on a computer is synced at once, and else every five seconds", async () => {

@@ -123,6 +123,30 @@ test("all computers are listed that were seen in the last half minute", async ()
   expect(await world.until(relay.devices())).toEqual([]);
 });
 
+test("of computers at rest only what is new is read whole", async () => {
+  const list = async () =>
+    (await world.until(relay.devices())).map(({ name, snapshot }) => [name, snapshot.imageUpload]);
+  const asked = (): readonly string[] => {
+    const columns = world.network.faults.received({ path: "remote_agent_devices" }).map(({ url }) => {
+      const { searchParams } = new URL(url);
+      return `${searchParams.get("select")?.includes("snapshot") ? "whole" : "times"}${searchParams.get("id") ?? ""}`;
+    });
+    world.network.faults.clear();
+    return columns;
+  };
+  const laptop = newId();
+  await computer.heartbeat(laptop, "Laptop", epoch, true, {});
+  expect(await list()).toHaveLength(2);
+  await list();
+  expect(asked()).toEqual(["whole", "times"]);
+
+  await world.pass(1_000);
+  await computer.heartbeat(device, "PC", epoch, true, { imageUpload: true });
+  await computer.heartbeat(laptop, "Laptop", epoch, false, {});
+  expect(await list()).toEqual([["PC", true]]);
+  expect(asked()).toEqual(["times", `wholein.("${device}")`]);
+});
+
 test("files arrive as they are, whatever the storage does meanwhile", async () => {
   const owner = userId ?? "";
   const { faults } = world.network;

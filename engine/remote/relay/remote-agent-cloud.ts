@@ -4,8 +4,8 @@ import type { Wait } from "#engine/shared/async.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
 import type { RemoteCommand } from "../commands/envelope.ts";
 import { deviceFreshnessMs, type RemoteDevice } from "../devices/device-records.ts";
-import { parseDevice } from "../devices/parse-device.ts";
 import { type CommandState, isOpen, parseCommandRow, type RemoteCommandRow } from "./command-row.ts";
+import { OnlineComputers } from "./online-computers.ts";
 import type { UploadableAttachment, UploadOptions } from "./relay-attachments.ts";
 import { type RelayAccount, RelayConnection, type RelayRequest } from "./relay-connection.ts";
 import { enqueueRefusal, RemoteAgentConnectionError, relayRefusal } from "./relay-errors.ts";
@@ -25,7 +25,6 @@ export interface UploadPreviews {
   find(owner: string, path: string): { readonly file: RemoteAttachment; readonly preview?: string } | null;
 }
 
-const devicesPerPage = 100;
 const commandsListed = 30;
 
 /**
@@ -34,6 +33,7 @@ const commandsListed = 30;
  */
 export class RemoteAgentCloud {
   readonly #relay: RelayConnection;
+  readonly #computers = new OnlineComputers((query) => this.#read(query));
   readonly #previews: UploadPreviews | undefined;
   readonly #now: () => number;
 
@@ -45,24 +45,9 @@ export class RemoteAgentCloud {
 
   /** The computers that were seen in the last half minute and let themselves be controlled. */
   async devices(): Promise<readonly RemoteDevice[]> {
-    if (!(await this.#relay.userId())) return [];
-    const since = new Date(this.#now() - deviceFreshnessMs).toISOString();
-    const rows: Row[] = [];
-    for (;;) {
-      const lastId = rows.at(-1)?.id;
-      const page = await this.#read((client) => {
-        const online = client
-          .from("remote_agent_devices")
-          .select("id,name,epoch,enabled,last_seen,snapshot")
-          .eq("enabled", true)
-          .gte("last_seen", since)
-          .order("id")
-          .limit(devicesPerPage);
-        return typeof lastId === "string" ? online.gt("id", lastId) : online;
-      });
-      rows.push(...page);
-      if (page.length < devicesPerPage) return rows.flatMap((row) => parseDevice(row) ?? []);
-    }
+    const userId = await this.#relay.userId();
+    if (!userId) return [];
+    return this.#computers.list(userId, new Date(this.#now() - deviceFreshnessMs).toISOString());
   }
 
   /** Null when the relay does not have it. */
@@ -102,6 +87,7 @@ export class RemoteAgentCloud {
   async submit(command: RemoteCommand, signal?: AbortSignal): Promise<RemoteCommandRow> {
     const { validateRemoteCommand } = await import("../commands/validate-command.ts");
     const checked = validateRemoteCommand(command);
+    this.#computers.expectNews();
     const row = await this.#relay.call(
       "remote_agent_enqueue",
       { command: checked },
