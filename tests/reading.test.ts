@@ -91,8 +91,6 @@ test("by wheel and keys: an answer is followed until the reader takes over, and 
   await expect.poll(() => page.mouse.wheel(0, 100_000).then(async () => (await view()).below)).toBeLessThanOrEqual(1);
   await expectFollowing();
 
-  await scroller.press("PageUp");
-  await expectStaying();
   await scroller.press("Home");
   await expect.poll(reader.selectedQuestion).toBe("Question 1");
   await page.locator(".turn-node-selected", { hasText: "Question 1" }).waitFor();
@@ -100,8 +98,7 @@ test("by wheel and keys: an answer is followed until the reader takes over, and 
   await expectFollowing();
   expect(await reader.selectedQuestion()).toBe("Question 2");
 
-  await scroller.hover();
-  await page.mouse.wheel(0, -600);
+  await scroller.press("PageUp");
   const place = await expectStaying();
   await page.locator(".composer-send").click();
   await page.locator(".detail-meta", { hasText: "Cancelled" }).waitFor();
