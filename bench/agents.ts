@@ -214,11 +214,12 @@ const reportMinute = async (
     const times = count - (before[call] ?? 0);
     if (times > 0) console.log(`  ${times} calls of ${call}`);
   }
-  // The browser does not tell of the end of every request. Those of one path are alike.
+  // The browser does not tell of the end of every request. Those that it tells of stand for the rest.
   const finishedByPath = Map.groupBy(finished, (request) => pathOf(request.url()));
   for (const [path, { length }] of Map.groupBy(received, ({ url }) => pathOf(url))) {
     const sizes = await Promise.all((finishedByPath.get(path) ?? []).map((request) => request.sizes()));
-    const kilobytes = (length * median(sizes.map(({ responseBodySize }) => responseBodySize))) / 1_000;
+    const told = sizes.reduce((sum, { responseBodySize }) => sum + responseBodySize, 0);
+    const kilobytes = (length * told) / Math.max(1, sizes.length) / 1_000;
     console.log(`  ${length} requests to ${path}, about ${kilobytes.toFixed(0)} kB`);
   }
 };
