@@ -10,18 +10,22 @@ export const usualRest = 32;
  */
 export const watchPage = (look: () => number): Unsubscribe => {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let frame = requestAnimationFrame(() => lookAndRest());
+  let frame = 0;
 
   const stop = (): void => {
     clearTimeout(timer);
     cancelAnimationFrame(frame);
   };
+  const waitFor = (rest: number): void => {
+    if (rest === 0) frame = requestAnimationFrame(lookAndRest);
+    // Also then: while a browser has little to draw, it may take its time with a frame.
+    timer = setTimeout(lookAndRest, rest || usualRest);
+  };
   const lookAndRest = (): void => {
     stop();
-    const rest = look();
-    if (rest > 0) timer = setTimeout(lookAndRest, rest);
-    else frame = requestAnimationFrame(lookAndRest);
+    waitFor(look());
   };
+  waitFor(0);
 
   // These come right before a frame, so what is marked keeps its mark while it scrolls.
   const unsubscribe = subscribeToViewport(lookAndRest);
