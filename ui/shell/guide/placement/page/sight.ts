@@ -3,6 +3,9 @@ import { bottomOf, grownBy, sharedArea } from "../geometry/areas.ts";
 import { usableArea, type WindowFacts } from "../geometry/usable-area.ts";
 import { canvasBoard, noticeStack } from "./guide-elements.ts";
 
+/** The values of overflow with which an element shows nothing outside of itself. */
+const cutting = /auto|scroll|hidden|clip/;
+
 /** What of the page can be seen, at one moment. */
 export class Sight {
   readonly usable: Area;
@@ -39,8 +42,8 @@ export class Sight {
 
   #cutBy(element: Element, outside: Area): Area {
     const { overflowX, overflowY } = getComputedStyle(element);
-    const cutsX = overflowX !== "visible" || element === this.#board;
-    const cutsY = overflowY !== "visible" || element === this.#board;
+    const cutsX = cutting.test(overflowX) || element === this.#board;
+    const cutsY = cutting.test(overflowY) || element === this.#board;
     if (!cutsX && !cutsY) return outside;
     const box = element.getBoundingClientRect();
     const inside = sharedArea(outside, {
