@@ -53,15 +53,15 @@ test("a deletion takes what is not newer than the latest word on it", async () =
 test("many deletions go in parts of twenty, or of three seconds", async () => {
   const { read, openDevice } = await openAccount(cloud);
   const { session } = await openDevice({ tombstones: Array.from({ length: 27 }, (_, index) => deletion(`c${index}`)) });
-  expect(await pushPendingTombstones(session)).toBe(false);
-  expect(await read("tombstones")).toHaveLength(20);
-  const clock = vi.spyOn(performance, "now");
-  let now = 0;
-  clock.mockImplementation(() => {
-    now += 1_500;
-    return now;
-  });
+  const clock = vi.spyOn(performance, "now").mockReturnValue(0);
   try {
+    expect(await pushPendingTombstones(session)).toBe(false);
+    expect(await read("tombstones")).toHaveLength(20);
+    let now = 0;
+    clock.mockImplementation(() => {
+      now += 1_500;
+      return now;
+    });
     expect(await pushPendingTombstones(session)).toBe(false);
   } finally {
     clock.mockRestore();
