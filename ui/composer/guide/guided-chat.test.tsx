@@ -15,10 +15,10 @@ import { draftText, setDraftText } from "../draft/drafts.ts";
 import { resetComposer } from "../reset-composer.ts";
 import { GuidedChat } from "./guided-chat.ts";
 
-const builtIn = (type: "openai" | "anthropic", ...models: string[]): Provider => {
-  const urls = { baseUrl: "https://models.test", hasKey: true, enabled: true, managed: true };
-  return { id: type, name: type, type, models, ...urls };
-};
+const builtIn = (type: "openai" | "anthropic", ...models: string[]): Provider => ({
+  ...{ id: type, name: type, type, models, modelAliases: new Map() },
+  ...({ baseUrl: "https://models.test", hasKey: true, enabled: true, managed: true } as const),
+});
 const favourite: ModelRef = { providerId: "anthropic", model: "claude-opus-5" };
 const [newCanvas, first] = [draftKey(null, null), draftKey("tour", "first")];
 

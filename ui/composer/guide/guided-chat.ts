@@ -42,8 +42,9 @@ const guideChat = (): Unsubscribe => {
 
   const served = new Set<string>();
   const stopListening = onWindowEvent("mossferry:guide-prefill", ({ canvasId, nodeId, step }: GuidePrefill) => {
-    const { currentCanvasId, selectedNodeId } = appStore.getState();
-    const key = `${canvasId}/${nodeId}/${step}`;
+    const { currentCanvasId, selectedNodeId, nodes } = appStore.getState();
+    // Once, until another message has gone out: one that fails must not be typed anew.
+    const key = `${canvasId}/${nodeId}/${step}/${nodes.size}`;
     if (canvasId !== currentCanvasId || nodeId !== selectedNodeId || served.has(key)) return;
     served.add(key);
     fillBlankDraft(guidePrefillPrompt(step));

@@ -3,7 +3,7 @@ import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { mobileLayoutQuery, useMediaQuery } from "#ui/shared/layout/layout-queries.ts";
 import { createCanvas } from "#ui/store/canvases/canvas-list.ts";
 import { Coach } from "./coach/coach.tsx";
-import { afterNext, beginning } from "./flow/guide-progress.ts";
+import { afterNext, beginning, onTheWayBack } from "./flow/guide-progress.ts";
 import { type GuidePage, useGuideProgress } from "./flow/use-guide-progress.ts";
 import { type GuidedEntry, useGuidedDialogs } from "./flow/use-guided-dialogs.ts";
 import { type GuideStagehand, useStageEntry } from "./flow/use-stage-entry.ts";
@@ -41,10 +41,6 @@ export const OnboardingGuide = (props: OnboardingGuideProps) => {
     void createCanvas();
     change(() => beginning);
   };
-  const goBack = (): void => {
-    void onShowCanvas();
-    change((progress) => ({ ...progress, stage: "select" }));
-  };
 
   if (scene.questionPending || scene.activityGuided || scene.searchGuided) return null;
   const isOverSettings = scene.stage === "tools" && scene.toolStep === 6;
@@ -65,7 +61,7 @@ export const OnboardingGuide = (props: OnboardingGuideProps) => {
         answer={facts.answer}
         placement={placement}
         onRestart={restart}
-        onGoBack={goBack}
+        onGoBack={() => change(onTheWayBack)}
         onNext={() => change(afterNext)}
         onComplete={props.onComplete}
         onClose={props.onClose}

@@ -12,15 +12,17 @@ export interface CoachActions {
 interface CoachActionProps extends CoachActions {
   readonly scene: GuideScene;
   readonly isAnswering: boolean;
+  readonly hasFailed: boolean;
 }
 
 /** The button that leads on; where the user's own action does, words that say so. */
-export const CoachAction = ({ scene, isAnswering, ...actions }: CoachActionProps) => {
+export const CoachAction = ({ scene, isAnswering, hasFailed, ...actions }: CoachActionProps) => {
   const { t } = useLanguage();
   const { stage, toolStep, paused, wrongCardSelected, canvasListVisible } = scene;
   const next = t("下一步", "Next");
-  if (paused) return <Button onClick={actions.onRestart}>{t("从新画布重新开始", "Restart in new canvas")}</Button>;
-  if (wrongCardSelected) return <Button onClick={actions.onGoBack}>{t("返回画布", "Show canvas")}</Button>;
+  const isLost = paused || (hasFailed && stage === "response");
+  if (isLost) return <Button onClick={actions.onRestart}>{t("从新画布重新开始", "Restart in new canvas")}</Button>;
+  if (wrongCardSelected || hasFailed) return <Button onClick={actions.onGoBack}>{t("返回画布", "Show canvas")}</Button>;
   if (stage === "tools" && toolStep === 6) {
     return <Button onClick={actions.onComplete}>{t("开始旅程", "Start your journey")}</Button>;
   }

@@ -55,7 +55,12 @@ export const Coach = ({ ref, scene, answer, placement, onClose, ...actions }: Co
         <button type="button" className="button" onClick={onClose}>
           {t("结束指引", "End tour")}
         </button>
-        <CoachAction scene={scene} isAnswering={isAnswerStage(scene.stage) && answer === "streaming"} {...actions} />
+        <CoachAction
+          scene={scene}
+          isAnswering={isAnswerStage(scene.stage) && answer === "streaming"}
+          hasFailed={hasFailed}
+          {...actions}
+        />
       </footer>
     </aside>
   );

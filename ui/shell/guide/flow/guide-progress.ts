@@ -53,6 +53,14 @@ export const afterMessage = (progress: GuideProgress, sent: GuideMessageSent): G
   return sent.nodeId === followupCard?.nodeId ? progress : { ...progress, stage: "branch-wait", branchCard: sent };
 };
 
+/** The user looks for the first card. A branch without an answer is forgotten, and can be asked for again. */
+export const onTheWayBack = (progress: GuideProgress): GuideProgress => ({
+  ...progress,
+  stage: "select",
+  followupCard: progress.stage === "fork-wait" ? null : progress.followupCard,
+  branchCard: null,
+});
+
 /** The user has gone back to the first card. */
 export const afterReturn = (progress: GuideProgress): GuideProgress => ({
   ...progress,
