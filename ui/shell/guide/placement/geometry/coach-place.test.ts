@@ -142,29 +142,34 @@ test("The coach is as wide and as high as the window and the composer allow", ()
 test("Whatever the window, the coach is all in it and off the composer, as long as one side has room for it", () => {
   const side = (least: number, most: number) => fc.integer({ min: least, max: most });
   const windows = fc.record({ left: side(0, 60), top: side(0, 60), width: side(320, 1400), height: side(300, 1200) });
-  const shares = fc.tuple(...Array.from({ length: 4 }, () => fc.double({ min: 0, max: 1, noNaN: true })));
+  const share = fc.double({ min: 0, max: 1, noNaN: true });
   fc.assert(
-    fc.property(windows, shares, side(100, 500), (usable, [x, y, w, h], naturalHeight) => {
-      const width = 280 + w * (usable.width - 280);
-      const height = 100 + h * (usable.height - 100);
-      const place = area(
-        usable.left + x * (usable.width - width),
-        usable.top + y * (usable.height - height),
-        width,
-        height,
-      );
-      const around = surroundings(usable, {}, composer(place));
-      const natural = { width: coachWidth(around), height: Math.min(naturalHeight, coachMaxHeight(around)) };
-      const coach = placeCoach(around, natural, null);
-      const drawn = { ...coach, height: Math.min(naturalHeight, coach.maxHeight) };
+    fc.property(
+      windows,
+      fc.tuple(share, share, share, share),
+      side(100, 500),
+      (usable, [x, y, w, h], naturalHeight) => {
+        const width = 280 + w * (usable.width - 280);
+        const height = 100 + h * (usable.height - 100);
+        const place = area(
+          usable.left + x * (usable.width - width),
+          usable.top + y * (usable.height - height),
+          width,
+          height,
+        );
+        const around = surroundings(usable, {}, composer(place));
+        const natural = { width: coachWidth(around), height: Math.min(naturalHeight, coachMaxHeight(around)) };
+        const coach = placeCoach(around, natural, null);
+        const drawn = { ...coach, height: Math.min(naturalHeight, coach.maxHeight) };
 
-      expect(drawn.left).toBeGreaterThanOrEqual(usable.left + 12);
-      expect(drawn.top).toBeGreaterThanOrEqual(usable.top + 12);
-      expect(drawn.left + drawn.width).toBeLessThanOrEqual(usable.left + usable.width - 12 + 0.001);
-      expect(drawn.top + drawn.height).toBeLessThanOrEqual(usable.top + usable.height - 12 + 0.001);
-      const roomBeside = Math.max(place.left - usable.left, usable.left + usable.width - place.left - width);
-      const roomAbove = Math.max(place.top - usable.top, usable.top + usable.height - place.top - height);
-      if (roomBeside >= 184 || roomAbove >= 104) expect(gapBetween(drawn, place)).toBeGreaterThanOrEqual(8);
-    }),
+        expect(drawn.left).toBeGreaterThanOrEqual(usable.left + 12);
+        expect(drawn.top).toBeGreaterThanOrEqual(usable.top + 12);
+        expect(drawn.left + drawn.width).toBeLessThanOrEqual(usable.left + usable.width - 12 + 0.001);
+        expect(drawn.top + drawn.height).toBeLessThanOrEqual(usable.top + usable.height - 12 + 0.001);
+        const roomBeside = Math.max(place.left - usable.left, usable.left + usable.width - place.left - width);
+        const roomAbove = Math.max(place.top - usable.top, usable.top + usable.height - place.top - height);
+        if (roomBeside >= 184 || roomAbove >= 104) expect(gapBetween(drawn, place)).toBeGreaterThanOrEqual(8);
+      },
+    ),
   );
 });
