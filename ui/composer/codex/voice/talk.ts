@@ -14,30 +14,29 @@ import { followVoiceCards } from "./follow-voice-cards.ts";
 /** Talks with Codex, from the selected card on or on a canvas without cards, until the conversation has ended. */
 export const talk = async (conversation: VoiceConversation): Promise<void> => {
   const { signal } = conversation.stop;
-  if (appStore.getState().selectedNodeId === null && !(await prepareCanvas())) return;
+  const { currentCanvasId, selectedNodeId } = appStore.getState();
+  try {
+    if (currentCanvasId === null && !(await openNewCanvas())) return;
+    followVoiceCards(conversation);
+    if (selectedNodeId === null) await showCanvasToComputer();
+  } catch (error) {
+    if (!signal.aborted) setBanner(cleanErrorMessage(error));
+    return;
+  }
   if (signal.aborted) return;
   const run = selectedCodex();
-  followVoiceCards(conversation);
   voiceStore.setState({ phase: "connecting" });
   await converse(conversation, run);
 };
 
-/** The first card needs a canvas that the computer knows. False when that failed, or the user is elsewhere by now. */
-const prepareCanvas = async (): Promise<boolean> => {
-  try {
-    const canvasId = appStore.getState().currentCanvasId ?? (await createCanvas());
-    if (canvasId === null) return false;
-    const { error } = await api.sync.now();
-    if (error) throw new Error(error);
-    return appStore.getState().currentCanvasId === canvasId;
-  } catch (error) {
-    setBanner(cleanErrorMessage(error));
-    return false;
-  }
+/** It puts the first card there. */
+const showCanvasToComputer = async (): Promise<void> => {
+  const { error } = await api.sync.now();
+  if (error) throw new Error(error);
 };
 
-/** What has been written and chosen goes along. Null when the account has changed. */
-const createCanvas = async (): Promise<string | null> => {
+/** What has been written and chosen goes along. False when the user is elsewhere by now. */
+const openNewCanvas = async (): Promise<boolean> => {
   const key = draftKey(null, null);
   const settings = codexOptions()?.settings;
   const submission = beginDraftSubmission(key);
@@ -47,7 +46,7 @@ const createCanvas = async (): Promise<string | null> => {
       submission.moveTo(draftKey(canvasId, null));
       if (settings) carryChoicesTo(canvasId, settings);
     });
-    return canvas?.id ?? null;
+    return canvas !== null && appStore.getState().currentCanvasId === canvas.id;
   } finally {
     submission.end();
   }

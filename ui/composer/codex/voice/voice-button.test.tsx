@@ -95,8 +95,9 @@ test("nobody talks on a canvas that the user has left before it was ready", asyn
   calls.hold("sync.now");
   await talk();
   await after(() => openCanvas("sea"));
+  expect(voiceStore.getState().phase).toBe("idle");
   await after(() => calls.release());
-  expect([vi.mocked(converse).mock.calls, voiceStore.getState().phase]).toEqual([[], "idle"]);
+  expect(converse).not.toHaveBeenCalled();
 });
 
 test("a canvas that does not get to the cloud is no place to talk, and what was written stays", async () => {

@@ -10,28 +10,28 @@ import "./voice-button.css";
 export const VoiceButton = ({ onCardCreated }: Pick<VoiceConversation, "onCardCreated">) => {
   const { t } = useLanguage();
   const { available, phase, error, start, end } = useVoiceConversation();
-  const isLive = phase !== "idle" && phase !== "starting";
+  const hasBegun = phase !== "idle" && phase !== "starting";
   const isBusy = phase === "starting" || phase === "connecting";
-  const name = isLive ? t("结束语音对话", "End voice conversation") : t("开始语音对话", "Start voice conversation");
+  const name = hasBegun ? t("结束语音对话", "End voice conversation") : t("开始语音对话", "Start voice conversation");
   const words = (): string => {
     if (phase === "ending") return t("正在结束…", "Ending…");
-    return isLive ? t("结束语音", "End voice") : t("语音", "Voice");
+    return hasBegun ? t("结束语音", "End voice") : t("语音", "Voice");
   };
   return (
     <>
       <button
         type="button"
-        className={`composer-tool-button agent-toggle codex-voice-button ${isLive ? "is-active" : ""}`}
+        className={`composer-tool-button agent-toggle codex-voice-button ${hasBegun ? "is-active" : ""}`}
         aria-label={name}
         title={
-          available || isLive
+          available || hasBegun
             ? name
             : t("连接支持语音的 Codex，并选择工作目录", "Connect a voice-capable Codex and select a working directory")
         }
-        aria-pressed={isLive}
+        aria-pressed={hasBegun}
         aria-busy={isBusy}
-        disabled={isLive ? phase === "ending" : isBusy || !available}
-        onClick={() => (isLive ? end() : void start(onCardCreated))}
+        disabled={hasBegun ? phase === "ending" : isBusy || !available}
+        onClick={() => (hasBegun ? end() : void start(onCardCreated))}
       >
         {isBusy ? <span className="speech-spinner" aria-hidden="true" /> : <ActionIcon kind="dictation" />}
         <span>{words()}</span>
