@@ -44,15 +44,21 @@ export const useGuidePlacement = (
     const survey = new GuideSurvey(scene, coach, isFollowing);
     const first = survey.look();
     if (!isSamePlacement(first, published.current)) publish(first);
-    return watchPage(() => {
-      // What has just been drawn can only now be measured, and may want another place.
-      for (let look = 0; look < 3; look += 1) {
+
+    let isOver = false;
+    const stopWatching = watchPage(() => {
+      // What has just been drawn can only now be measured, and may want another place. Or it has begun another survey.
+      for (let look = 0; look < 3 && !isOver; look += 1) {
         const next = survey.look();
         if (isSamePlacement(next, published.current)) break;
         flushSync(() => publish(next));
       }
       return isToolsOverview(scene) ? 100 : usualRest;
     });
+    return () => {
+      isOver = true;
+      stopWatching();
+    };
   });
   const startFollowing = useEffectEvent(() => {
     const coach = coachNow();

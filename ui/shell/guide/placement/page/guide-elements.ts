@@ -1,13 +1,11 @@
 /** Every element of the page that the guide looks up. One that is missing counts as not on the screen. */
 
 export const canvasBoard = (): Element | null => document.querySelector(".canvas-board");
-/** It carries the canvas's pan and zoom. */
-export const canvasLayer = (): HTMLElement | null => document.querySelector(".canvas-board .react-flow__viewport");
 export const cardsOnCanvas = (): readonly Element[] => findAll(".canvas-board .react-flow__node");
 export const isCardOnCanvas = (element: Element): boolean => element.matches(".react-flow__node");
 export const cardOnCanvas = (id: string): Element | null =>
   document.querySelector(`.canvas-board .react-flow__node[data-id="${CSS.escape(id)}"]`);
-/** The bar over the canvas with the canvas's own entries. */
+/** It searches this canvas alone. */
 export const canvasSearchButton = (): Element | null =>
   document.querySelector(".canvas-status-panel [data-onboarding-search]");
 

@@ -11,6 +11,7 @@ export const usualRest = 32;
 export const watchPage = (look: () => number): Unsubscribe => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let frame = 0;
+  let isOver = false;
 
   const stop = (): void => {
     clearTimeout(timer);
@@ -23,7 +24,9 @@ export const watchPage = (look: () => number): Unsubscribe => {
   };
   const lookAndRest = (): void => {
     stop();
-    waitFor(look());
+    const rest = look();
+    // What it sees may be the end of the watch itself.
+    if (!isOver) waitFor(rest);
   };
   waitFor(0);
 
@@ -31,6 +34,7 @@ export const watchPage = (look: () => number): Unsubscribe => {
   const unsubscribe = subscribeToViewport(lookAndRest);
   document.addEventListener("scroll", lookAndRest, { capture: true, passive: true });
   return () => {
+    isOver = true;
     stop();
     unsubscribe();
     document.removeEventListener("scroll", lookAndRest, { capture: true });
