@@ -1,7 +1,7 @@
 import { defineConfig } from "vitest/config";
 
 /** These limits only end what hangs. No test may fail because the machine is slow, so none sets a lower one. */
-const limits = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: 60_000 } } };
+const limits = { testTimeout: 1_200_000, hookTimeout: 1_200_000, expect: { poll: { timeout: 240_000 } } };
 
 /** Unit tests stand beside the files they test; whole-app tests in a real browser stand in tests/. */
 export default defineConfig({

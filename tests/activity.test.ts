@@ -74,7 +74,7 @@ test("what ends, fails and asks finds the user once on each phone, and is read o
   const matching = async (words: string) =>
     [await toasts.near(), await toasts.far()].map((seen) => seen.filter((text) => text.includes(words)).length);
   const unread = ({ page }: Phone) =>
-    page.locator("[data-activity-envelope-icon] .badge").getAttribute("data-count", { timeout: 1_000 });
+    page.locator("[data-activity-envelope-icon] .badge").evaluateAll(([badge]) => badge?.getAttribute("data-count"));
 
   await startAgent(near, "!fail The harbour is closed");
   await expect.poll(() => matching("Conversation failed")).toEqual([1, 1]);

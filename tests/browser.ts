@@ -8,8 +8,8 @@ export const launchBrowser = async (): Promise<Browser> => {
   // Its microphone beeps once a second, and nobody has to allow it.
   const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
   const args = process.getuid?.() === 0 ? ["--no-sandbox", ...media] : media;
-  const browser = await chromium.launch({ executablePath, args, timeout: 120_000 });
+  const browser = await chromium.launch({ executablePath, args, timeout: 240_000 });
   // On a busy machine everything takes its time.
-  browser.on("context", (context) => context.setDefaultTimeout(120_000));
+  browser.on("context", (context) => context.setDefaultTimeout(240_000));
   return browser;
 };

@@ -1,7 +1,7 @@
 import { vi } from "vitest";
 
 /** A busy machine may be slow. By default both libraries give up after a second. */
-const timeout = 60_000;
+const timeout = 240_000;
 
 const { waitFor } = vi;
 vi.waitFor = (callback, options = {}) =>

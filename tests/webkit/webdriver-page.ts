@@ -6,7 +6,7 @@ const elementKey = "element-6066-11e4-a52e-4f735466cecf";
 type ElementReference = Readonly<Record<typeof elementKey, string>>;
 
 /** Ends what hangs; a busy machine may be slow. */
-const timeoutMs = 120_000;
+const timeoutMs = 240_000;
 
 /** A page in a browser that is controlled over WebDriver, with mouse, wheel and keys. */
 export class WebDriverPage {
