@@ -8,7 +8,7 @@ import { GuideSwipeDemo } from "./marks/swipe-demo.tsx";
 import { ToolHighlight } from "./marks/tool-highlight.tsx";
 import "./guide-highlights.css";
 
-export interface GuideHighlightsProps {
+interface GuideHighlightsProps {
   readonly scene: GuideScene;
   readonly placement: GuidePlacement;
   /** Closes the detail panel, as a swipe to the right on it does. */

@@ -21,7 +21,7 @@ export interface ToolSurroundings {
   readonly noteHeights: readonly (number | undefined)[];
 }
 
-export interface ToolPlaces {
+interface ToolPlaces {
   readonly notes: readonly ToolBox[];
   readonly coach: Spot;
 }
