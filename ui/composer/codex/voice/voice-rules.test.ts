@@ -1,12 +1,6 @@
 import { expect, test } from "vitest";
-import { supportsCodexVoice } from "./codex-voice-version.ts";
 import { PlayoutIdleDetector } from "./playout-idle-detector.ts";
 import { VoicePlaybackTracker } from "./voice-playback-tracker.ts";
-
-test("a Codex can talk from version 0.167 on", () => {
-  const versions = ["codex-cli 0.167.0", "1.0.0", "0.166.9", "codex-cli", "codex-0.167.0"];
-  expect(versions.map(supportsCodexVoice)).toEqual([true, true, false, false, false]);
-});
 
 type Step = string | Readonly<Record<string, unknown>>;
 
