@@ -1,4 +1,4 @@
-import { parseSlashCommand } from "./slash-parse.ts";
+import { typedWord } from "./slash-parse.ts";
 
 /** What the menu remembers between two keys. */
 export interface MenuState {
@@ -8,7 +8,7 @@ export interface MenuState {
   readonly dismissed: boolean;
   /** Which of the entries is chosen by the arrow keys. */
   readonly highlight: number;
-  /** The command that was picked. While it stands in the draft there is nothing more to offer. */
+  /** The command that was picked, in lower case. While it stands in the draft there is nothing more to offer. */
   readonly picked: string | null;
   /** What was written before the "/" button made room for a command. */
   readonly saved: string | null;
@@ -24,7 +24,7 @@ export const menuStateFor = (text: string, state: MenuState): MenuState =>
         text,
         dismissed: false,
         highlight: 0,
-        picked: parseSlashCommand(text)?.name === state.picked ? state.picked : null,
+        picked: typedWord(text) === state.picked ? state.picked : null,
         saved: text.startsWith("/") ? state.saved : null,
       };
 
@@ -48,7 +48,7 @@ export const pickCommand = (
   return {
     ...closedMenu,
     text: joinsDraft ? `/${name} ${draft}` : `/${name} `,
-    picked: name,
+    picked: name.toLowerCase(),
     saved: joinsDraft ? null : draft,
   };
 };

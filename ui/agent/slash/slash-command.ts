@@ -1,4 +1,4 @@
-import { findCommand, parseSlashCommand } from "./slash-parse.ts";
+import { findCommand, parseSlashCommand, wordsOf } from "./slash-parse.ts";
 
 /** A command that the composer of an agent offers. */
 export type SlashCommand = NativeCommand | AppCommand;
@@ -20,7 +20,7 @@ interface AppCommand extends DescribedCommand {
 }
 
 export interface DescribedCommand extends Partial<CommandTexts> {
-  /** In lower case, without the slash. */
+  /** Without the slash. In lower case, except where the user has named it. */
   readonly name: string;
   readonly aliases?: readonly string[] | undefined;
 }
@@ -88,5 +88,5 @@ const replacedCommands: readonly string[] = [
 export const matchingCommands = (text: string, commands: readonly SlashCommand[]): readonly SlashCommand[] => {
   if (!text.startsWith("/") || /[\r\n]/.test(text)) return [];
   const query = text.trim().slice(1).toLowerCase();
-  return commands.filter(({ name, aliases = [] }) => [name, ...aliases].some((word) => word.startsWith(query)));
+  return commands.filter((command) => wordsOf(command).some((word) => word.startsWith(query)));
 };

@@ -106,6 +106,18 @@ test("the menu follows what is typed, and gives back what it has put aside", asy
   expect(field().value).toBe("");
 });
 
+test.each(["PR-Check", "潮汐"])(
+  "a command that the user has named %s is offered and sent like any other",
+  async (name) => {
+    open({ commands: [{ name, native: true }] });
+    type(`/${name.slice(0, 1)}`.toLowerCase());
+    expect(offered()).toEqual([`/${name}`]);
+    await key("Tab");
+    expect([field().value, offered()]).toEqual([`/${name} `, []]);
+    expect(screen.queryByRole("button", { name: "Send" })).not.toBeNull();
+  },
+);
+
 test.each([
   ["/doctor prompts", "Send", undefined],
   ["/loop 5m check", "Send", undefined],

@@ -12,9 +12,18 @@ export const parseSlashCommand = (text: string): ParsedCommand | null => {
   return name === undefined ? null : { name: name.toLowerCase(), args };
 };
 
-export const findCommand = <
-  Command extends { readonly name: string; readonly aliases?: readonly string[] | undefined },
->(
-  commands: readonly Command[],
-  name: string,
-): Command | undefined => commands.find((command) => command.name === name || command.aliases?.includes(name));
+interface Named {
+  readonly name: string;
+  readonly aliases?: readonly string[] | undefined;
+}
+
+/** `name` is in lower case. Those of the user's own commands need not be. */
+export const findCommand = <Command extends Named>(commands: readonly Command[], name: string): Command | undefined =>
+  commands.find((command) => wordsOf(command).includes(name));
+
+/** All that a command answers to, in lower case. */
+export const wordsOf = ({ name, aliases = [] }: Named): readonly string[] =>
+  [name, ...aliases].map((word) => word.toLowerCase());
+
+/** The word behind the slash, in lower case, whether or not it can be read as a command: the user's own have any name. */
+export const typedWord = (text: string): string | null => /^\/(\S*)/.exec(text.trim())?.[1]?.toLowerCase() ?? null;

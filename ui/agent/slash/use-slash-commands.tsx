@@ -11,7 +11,7 @@ import { CommandStatus } from "./menu/command-status.tsx";
 import { SlashButton } from "./menu/slash-button.tsx";
 import { closedMenu, dismissMenu, type MenuState, menuStateFor, pickCommand, toggleCommand } from "./menu-state.ts";
 import { type CommandLists, chooseCommand, matchingCommands, type SlashCommand } from "./slash-command.ts";
-import { findCommand, parseSlashCommand } from "./slash-parse.ts";
+import { findCommand, typedWord } from "./slash-parse.ts";
 
 const menuCode = lateCode(() => import("./menu/slash-menu.tsx"));
 const helpCode = lateCode(() => import("./help/command-help-dialog.tsx"));
@@ -76,7 +76,7 @@ export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMen
     ...others.commands,
   ];
   const lists: CommandLists = { ...others, commands };
-  const isPicked = menu.picked !== null && parseSlashCommand(draft.text)?.name === menu.picked;
+  const isPicked = menu.picked !== null && typedWord(draft.text) === menu.picked;
   const entries = menu.dismissed || isPicked ? [] : matchingCommands(draft.text, commands);
   const isOpen = entries.length > 0;
   const highlight = Math.min(menu.highlight, entries.length - 1);
@@ -140,7 +140,7 @@ export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMen
     const entry = entries[highlight];
     if (!entry || isComposing(event.nativeEvent)) return false;
     const { key, shiftKey, ctrlKey, metaKey } = event;
-    const isComplete = findCommand(commands, parseSlashCommand(draft.text)?.name ?? "") !== undefined;
+    const isComplete = findCommand(commands, typedWord(draft.text) ?? "") !== undefined;
     const step = { ArrowDown: 1, ArrowUp: entries.length - 1 }[key];
     if (step) setMenu({ ...menu, highlight: (highlight + step) % entries.length });
     else if (key === "Tab" && !shiftKey) pick(entry);
