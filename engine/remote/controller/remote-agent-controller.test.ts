@@ -117,6 +117,16 @@ describe("a side chat", () => {
     await expect(controller.sideChatGet(id)).rejects.toThrow("Side chat is closed");
   });
 
+  test("that was opened twice at one moment ends with the second close", async () => {
+    const opened = await world.until(Promise.all([1, 2].map(() => controller.sideChatOpen(scene.cardId))));
+    const [id = ""] = opened.map((sideChat) => sideChat.id);
+    expect(opened).toMatchObject([{ id }, { id }]);
+    await world.until(controller.sideChatClose(id));
+    expect(await world.until(controller.sideChatGet(id))).toMatchObject({ id });
+    await world.until(controller.sideChatClose(id));
+    await expect(controller.sideChatGet(id)).rejects.toThrow("Side chat is closed");
+  });
+
   test("has room beside 31 others", async () => {
     for (let count = 0; count < 32; count += 1) {
       const card = scene.phone.addCard(scene.canvasId, scene.computer.addCard(scene.canvasId));

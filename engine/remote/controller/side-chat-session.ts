@@ -8,6 +8,8 @@ export interface SideChatSession {
   readonly nodeId: string;
   /** The computer has confirmed it. */
   isOpened: boolean;
+  /** How many have opened it and not closed it: who comes back to a card at once may join an opening that is under way. */
+  holders: number;
   /** The run of a computer's app that was last asked about it. */
   home: { readonly deviceId: string; readonly epoch: string } | null;
 }

@@ -17,15 +17,18 @@ export const sideChatOpen = async (state: ControllerState, nodeId: string): Prom
   for (const session of sideChats.values()) if (session.owner !== owner) sideChats.delete(session.id);
   const unopened = [...sideChats.values()].find((session) => !session.isOpened && session.nodeId === nodeId);
   if (!unopened && sideChats.size >= mostOpen) throw createError(remoteFailures.tooManySideChats);
-  const session = unopened ?? { id: newId(), owner, nodeId, isOpened: false, home: null };
+  const session = unopened ?? { id: newId(), owner, nodeId, isOpened: false, holders: 0, home: null };
   sideChats.set(session.id, session);
+  session.holders += 1;
   try {
     const sideChat = await ask(state, session, "open");
     session.isOpened = true;
     return sideChat;
   } catch (error) {
+    session.holders -= 1;
     // Refused, it takes up no place. Otherwise the computer may have opened it.
-    if (!session.isOpened && !state.pending.hasSideChat(session.id)) sideChats.delete(session.id);
+    if (!session.isOpened && session.holders === 0 && !state.pending.hasSideChat(session.id))
+      sideChats.delete(session.id);
     throw error;
   }
 };
@@ -36,9 +39,11 @@ export const sideChatGet = async (state: ControllerState, sideChatId: string): P
 export const sideChatSend = async (state: ControllerState, sideChatId: string, text: string): Promise<SideChat> =>
   ask(state, await sideChatSession(state, sideChatId), "send", text);
 
-/** It is closed here, whether or not the computer hears of it. */
+/** Ends with the last who has it open. It is closed here, whether or not the computer hears of it. */
 export const sideChatClose = async (state: ControllerState, sideChatId: string): Promise<void> => {
   const session = await sideChatSession(state, sideChatId);
+  session.holders -= 1;
+  if (session.holders > 0) return;
   try {
     await tell(state, session, "close");
   } finally {
