@@ -3,6 +3,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import { ProgressBar } from "#ui/shared/controls/progress-bar.tsx";
 import type { CardDelivery } from "#ui/store/app-state.ts";
+import { hasLeft } from "#ui/store/sending/deliver-message.ts";
 import "./delivery-status.css";
 
 type Text = readonly [chinese: string, english: string];
@@ -15,8 +16,6 @@ export const DeliveryStatus = ({ delivery }: { readonly delivery: CardDelivery }
   const { t } = useLanguage();
   const { state, progress } = delivery;
   const seconds = useSeconds(delivery);
-  // Until then the message is still here, and the computer has nothing to do with it.
-  const hasLeft = progress?.phase !== "uploading" && progress?.phase !== "preparing";
   return (
     <div className="delivery-status" role="status" data-failed={state === "failed" || undefined}>
       <p>
@@ -31,7 +30,7 @@ export const DeliveryStatus = ({ delivery }: { readonly delivery: CardDelivery }
           <ProgressBar label={t("附件上传进度", "Attachment upload progress")} percent={progress.uploadPercent} />
         </>
       )}
-      {state === "sending" && hasLeft && seconds >= usualSeconds && (
+      {state === "sending" && hasLeft(delivery) && seconds >= usualSeconds && (
         <p>
           {t(
             "仍在等待电脑确认，尚未确认开始执行。请检查电脑是否在线、App 是否运行。",
@@ -39,7 +38,7 @@ export const DeliveryStatus = ({ delivery }: { readonly delivery: CardDelivery }
           )}
         </p>
       )}
-      {state === "failed" && hasLeft && (
+      {state === "failed" && hasLeft(delivery) && (
         <p>
           {t(
             "请检查执行电脑的会话状态后再重试，避免重复发送。",
