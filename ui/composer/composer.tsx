@@ -9,6 +9,7 @@ import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { followModelSettings } from "./chat/chat-settings.ts";
 import { selectCanvasFacts, selectedCard } from "./draft/canvas-facts.ts";
 import { useExecutionMode } from "./draft/use-execution-mode.ts";
+import { isVoiceLive, useVoiceStore } from "./draft/voice-store.ts";
 import { useModeCode } from "./mode-code.ts";
 import { CollapsedBar } from "./parts/collapsed-bar.tsx";
 import "./composer.css";
@@ -34,6 +35,7 @@ export const Composer = (props: ComposerProps) => {
   const modeChoice = useExecutionMode(chatOnly);
   const code = useModeCode(modeChoice.mode);
   const hasSelectedNode = useAppStore((state) => selectedCard(state) !== undefined);
+  const isTalking = useVoiceStore(isVoiceLive);
   const [collapsed, setCollapsed] = useState(false);
   const shell = useRef<HTMLDivElement>(null);
 
@@ -50,7 +52,13 @@ export const Composer = (props: ComposerProps) => {
     if (modeChoice.mode !== "claude-code") sendWindowEvent("mossferry:guide-message-sent", sent);
   };
 
-  const placement = detailPaneMode({ hasNodes, hasSelectedNode, detailOpen, detailHostAvailable: detailHost !== null });
+  const placement = detailPaneMode({
+    // Who began to talk on an empty canvas must be able to end that, also when cards get there that are not selected.
+    hasNodes: hasNodes && (hasSelectedNode || !isTalking),
+    hasSelectedNode,
+    detailOpen,
+    detailHostAvailable: detailHost !== null,
+  });
   const inDetail = placement === "detail";
 
   const content = () => {

@@ -1,12 +1,13 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { isSelectedStreaming, selectCanvasFacts } from "../draft/canvas-facts.ts";
-import { BranchLine, ContextLine, FirstMessageLine } from "../parts/context-line.tsx";
+import { isSelectedStopping, isSelectedStreaming, selectCanvasFacts } from "../draft/canvas-facts.ts";
+import { BranchLine, ContextLine, FirstMessageLine, StoppingLine } from "../parts/context-line.tsx";
 
 export const ChatContextLine = () => {
   const { t } = useLanguage();
   const hasCards = useAppStore((state) => selectCanvasFacts(state).hasCards);
   const isStreaming = useAppStore(isSelectedStreaming);
+  const isStopping = useAppStore(isSelectedStopping);
   if (!hasCards) {
     return (
       <FirstMessageLine
@@ -14,6 +15,7 @@ export const ChatContextLine = () => {
       />
     );
   }
+  if (isStreaming && isStopping) return <StoppingLine />;
   if (isStreaming) {
     return (
       <ContextLine tone="amber">

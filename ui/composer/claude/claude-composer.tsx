@@ -91,7 +91,11 @@ export const ClaudeComposer = (place: ComposerPlace) => {
         onDrop: (event: DragEvent) => addTransferred(event, event.dataTransfer),
       }}
       sendAction={commands.sendAction ?? queueAction}
-      stopLabel={stopLabel}
+      sendLabels={{
+        stop: stopLabel,
+        stopping: t("正在停止…", "Stopping…"),
+        sending: t("正在发送…", "Sending…"),
+      }}
     >
       <ClaudeNotes />
       <PausedQueue />

@@ -13,9 +13,11 @@ import { stopOnEscape } from "../agent/stop-on-escape.ts";
 import { isOutOfReach, useAgentTarget } from "../agent/target/agent-target.ts";
 import { AgentTargetRows } from "../agent/target/agent-target-rows.tsx";
 import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
+import { useIsSending } from "../draft/draft-store.ts";
 import { addDroppedFiles, useDroppedFiles } from "../draft/dropped-files.ts";
 import { isVoiceLive, stopVoice, useVoiceStore } from "../draft/voice-store.ts";
 import { ComposerFrame, type ComposerPlace } from "../parts/composer-frame.tsx";
+import { Note } from "../parts/note.tsx";
 import { useReferencePicker } from "../references/use-reference-picker.tsx";
 import { changeToggles, forgetChoicesWithoutCanvas, pickSettings, useCodexOptions } from "./codex-choices.ts";
 import { CodexContextLine } from "./codex-context-line.tsx";
@@ -83,6 +85,7 @@ export const CodexComposer = (place: ComposerPlace) => {
               </>
             }
           />
+          <SendingLine />
           <SessionStatus />
         </>
       )}
@@ -104,7 +107,7 @@ export const CodexComposer = (place: ComposerPlace) => {
         onKeyDown: (event) => commands.onKeyDown(event) || references.onKeyDown(event) || stopOnEscape(event),
       }}
       sendAction={commands.sendAction ?? queueAction}
-      stopLabel={stopLabel}
+      sendLabels={{ stop: stopLabel }}
     >
       <CodexNotes />
       <LiveInputQueue engine={codexLiveInput} describe={describeWaiting} />
@@ -114,6 +117,21 @@ export const CodexComposer = (place: ComposerPlace) => {
       {isTalking && <OnDemand code={voiceCode}>{({ VoiceStatus }) => <VoiceStatus />}</OnDemand>}
       {!commands.isActive && <LiveInputControls engine={codexLiveInput} />}
     </ComposerFrame>
+  );
+};
+
+/** Before its card stands on the canvas. */
+const SendingLine = () => {
+  const { t } = useLanguage();
+  const isSending = useIsSending();
+  // That takes the draft along to a new canvas, and sends nothing.
+  const isTalking = useVoiceStore(isVoiceLive);
+  const name = useAgentTarget(({ target }) => target?.device?.name);
+  if (!isSending || isTalking || !name) return null;
+  return (
+    <Note role="status">
+      {t(`正在将消息交给 ${name}，等待电脑确认…`, `Sending to ${name}; waiting for the computer to confirm…`)}
+    </Note>
   );
 };
 

@@ -2,12 +2,19 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { FailedDeliveryLine } from "../agent/failed-delivery-line.tsx";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
-import { isSelectedStopping, isSelectedStreaming, selectCanvasFacts, selectedCard } from "../draft/canvas-facts.ts";
-import { BranchLine, ContextLine, FirstMessageLine } from "../parts/context-line.tsx";
+import {
+  isSelectedStopping,
+  isSelectedStreaming,
+  lacksBranchPoint,
+  selectCanvasFacts,
+  selectedCard,
+} from "../draft/canvas-facts.ts";
+import { BranchLine, ContextLine, FirstMessageLine, StoppingLine } from "../parts/context-line.tsx";
 
 export const CodexContextLine = () => {
   const { t } = useLanguage();
   const hasCards = useAppStore((state) => selectCanvasFacts(state).hasCards);
+  const hasNoPlace = useAppStore(lacksBranchPoint);
   const isStreaming = useAppStore(isSelectedStreaming);
   const hasFailed = useAppStore((state) => selectedCard(state)?.delivery?.state === "failed");
   if (hasFailed) return <FailedDeliveryLine />;
@@ -20,6 +27,16 @@ export const CodexContextLine = () => {
           "New Codex Agent session: this message will become the root card",
         )}
       />
+    );
+  }
+  if (hasNoPlace) {
+    return (
+      <ContextLine tone="amber">
+        {t(
+          "请先选择当前节点；新的 Codex Agent 子方框会从该节点 fork",
+          "Select the current node first; the new Codex Agent child card will fork from it.",
+        )}
+      </ContextLine>
     );
   }
   return (
@@ -59,7 +76,6 @@ const RunningLine = () => {
             "Checking the execution computer’s status before appending or queuing…",
           );
     }
-    if (isStopping) return t("正在停止，等待电脑确认…", "Stopping, waiting for the computer…");
     return isRuledOut
       ? t(
           "当前轮次正在执行；已关闭工作期间发送，可先编辑草稿。",
@@ -70,5 +86,6 @@ const RunningLine = () => {
           "This turn is running. Send another message to queue the next turn.",
         );
   };
+  if (isConfirmed && isStopping) return <StoppingLine />;
   return <ContextLine tone="amber">{text()}</ContextLine>;
 };

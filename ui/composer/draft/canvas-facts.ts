@@ -47,6 +47,10 @@ export const selectCanvasFacts = (state: AppState): CanvasFacts => {
 export const selectedCard = ({ nodes, selectedNodeId }: AppState): Card | undefined =>
   selectedNodeId === null ? undefined : nodes.get(selectedNodeId);
 
+/** There are cards, and none is selected with which a message could go on. */
+export const lacksBranchPoint = (state: AppState): boolean =>
+  selectCanvasFacts(state).hasCards && selectedCard(state) === undefined;
+
 export const isSelectedStreaming = (state: AppState): boolean => selectedCard(state)?.status === "streaming";
 
 export const isSelectedStopping = ({ stoppingNodeIds, selectedNodeId }: AppState): boolean =>

@@ -15,7 +15,7 @@ import { AttachmentChips } from "./attachments/attachment-chips.tsx";
 import { AttachmentMenu } from "./attachments/attachment-menu.tsx";
 import { ComposerCard } from "./composer-card.tsx";
 import { type FieldAttributes, MessageField } from "./message-field.tsx";
-import { SendButton, type SendButtonAction } from "./send-button.tsx";
+import { SendButton, type SendButtonAction, type SendButtonLabels } from "./send-button.tsx";
 import "./composer-frame.css";
 import "./tool-button.css";
 
@@ -47,7 +47,7 @@ interface ComposerFrameProps extends ComposerPlace {
   /** A placeholder, keys that are taken before the field gets them, a paste of its own. */
   readonly field?: FieldAttributes;
   readonly sendAction?: SendButtonAction | undefined;
-  readonly stopLabel?: string | undefined;
+  readonly sendLabels?: SendButtonLabels;
   /** The row below the field: who answers, and how. */
   readonly selects: ReactNode;
 }
@@ -82,7 +82,7 @@ export const ComposerFrame = (props: ComposerFrameProps) => {
         <SendButton
           mode={mode}
           action={props.sendAction}
-          stopLabel={props.stopLabel}
+          labels={props.sendLabels}
           onMessageSent={props.onMessageSent}
         />
       </div>

@@ -41,6 +41,12 @@ export const FirstMessageLine = ({ onNewCanvas }: { readonly onNewCanvas: string
   );
 };
 
+/** While the selected card's turn runs on, since a stop takes its time to get there. */
+export const StoppingLine = () => {
+  const { t } = useLanguage();
+  return <ContextLine tone="amber">{t("正在停止，等待电脑确认…", "Stopping, waiting for the computer…")}</ContextLine>;
+};
+
 interface BranchLineProps {
   readonly explanation: string;
   /** Says it, given the selected card's message and the number of turns up to it. */

@@ -6,9 +6,9 @@ import { SendIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { pendingAttachmentsFor } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
-import { isSelectedStopping, isSelectedStreaming } from "../draft/canvas-facts.ts";
+import { isSelectedStopping, isSelectedStreaming, lacksBranchPoint } from "../draft/canvas-facts.ts";
 import { type ComposerMode, hasContent } from "../draft/composer-mode.ts";
-import { useIsBusy } from "../draft/draft-store.ts";
+import { useIsBusy, useIsSending } from "../draft/draft-store.ts";
 import { useDraft } from "../draft/drafts.ts";
 import { stopCurrentTurn } from "../draft/submit-draft.ts";
 import "./send-button.css";
@@ -22,27 +22,38 @@ export interface SendButtonAction {
   readonly act: () => unknown;
 }
 
+/** A mode's own words for what the button does. */
+export interface SendButtonLabels {
+  readonly stop?: string;
+  /** While a stop is on its way. */
+  readonly stopping?: string;
+  /** While a message is. */
+  readonly sending?: string;
+}
+
 interface SendButtonProps {
   readonly mode: ComposerMode;
   /** Takes the place of sending and stopping, such as running a command or queuing the text for the next turn. */
   readonly action?: SendButtonAction | undefined;
-  readonly stopLabel?: string | undefined;
+  readonly labels?: SendButtonLabels | undefined;
   readonly onMessageSent: ((sent: SendResult) => void) | undefined;
 }
 
 /** Sends the draft; while the selected card is being answered, stops that. */
-export const SendButton = ({ mode, action: modeAction, stopLabel, onMessageSent }: SendButtonProps) => {
+export const SendButton = ({ mode, action: modeAction, labels = {}, onMessageSent }: SendButtonProps) => {
   const { t } = useLanguage();
   const attachments = useAppStore((state) => pendingAttachmentsFor(state));
   const isSendable = useDraft((text) => hasContent({ text, attachments }) && mode.canSend({ text, attachments }));
   const isStreaming = useAppStore(isSelectedStreaming);
   const isStopping = useAppStore(isSelectedStopping);
+  const isSending = useIsSending();
   const isBusy = useIsBusy();
+  const hasNoPlace = useAppStore(lacksBranchPoint);
 
   const send: SendButtonAction = {
     name: "send",
-    label: t("发送", "Send"),
-    disabled: !isSendable || isBusy,
+    label: (isSending && labels.sending) || t("发送", "Send"),
+    disabled: !isSendable || isBusy || hasNoPlace,
     act: async () => {
       const sent = await mode.submit();
       if (sent) onMessageSent?.(sent);
@@ -51,8 +62,8 @@ export const SendButton = ({ mode, action: modeAction, stopLabel, onMessageSent 
   const stop: SendButtonAction = {
     name: "stop",
     label: isStopping
-      ? t("正在停止，等待电脑确认", "Stopping, waiting for the computer")
-      : (stopLabel ?? t("停止生成", "Stop generating")),
+      ? (labels.stopping ?? t("正在停止，等待电脑确认", "Stopping, waiting for the computer"))
+      : (labels.stop ?? t("停止生成", "Stop generating")),
     disabled: isStopping,
     act: stopCurrentTurn,
   };

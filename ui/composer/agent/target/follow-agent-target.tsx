@@ -25,7 +25,6 @@ interface FollowAgentTargetProps {
  */
 export const FollowAgentTarget = ({ engine, directory: sessionDirectory }: FollowAgentTargetProps) => {
   const canvasId = useAppStore(({ currentCanvasId }) => currentCanvasId);
-  const newSession = useAppStore(({ nodes }) => nodes.size === 0);
   const nodeId = useAppStore((state) => selectedCard(state)?.id ?? null);
   const delivery = useAppStore((state) => selectedCard(state)?.delivery);
   const parentOfPlaceholder = useAppStore((state) => {
@@ -37,6 +36,8 @@ export const FollowAgentTarget = ({ engine, directory: sessionDirectory }: Follo
 
   // What is said becomes cards within moments.
   const isTalking = useVoiceStore(isVoiceLive);
+  // A conversation without a card began on an empty canvas, and puts its own first card there.
+  const newSession = useAppStore(({ nodes }) => nodes.size === 0) || (isTalking && nodeId === null);
 
   const computer = useExecutionComputers(newSession, engine, isTalking);
   const own = useRemoteCard(!newSession, canvasId, nodeId, isTalking);

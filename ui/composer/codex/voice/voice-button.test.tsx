@@ -89,6 +89,18 @@ test("on the empty screen a conversation gets a canvas, and each card that comes
   expect(isStopped()).toBe(true);
 });
 
+test("a conversation can still be ended when another card than its own gets to the canvas", async () => {
+  await openComposer();
+  await beginSession();
+  await talk();
+  const canvasId = appStore.getState().currentCanvasId ?? "";
+  act(() => appStore.setState({ nodes: new Map([["note", sampleNode({ id: "note", canvasId, providerId: "" })]]) }));
+  screen.getByText(/^Select the current node first/);
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Send" }).disabled).toBe(true);
+  await press("End voice conversation");
+  expect(vi.mocked(converse).mock.lastCall?.[0].finish.signal.aborted).toBe(true);
+});
+
 test("nobody talks on a canvas that the user has left before it was ready", async () => {
   const { calls } = await openComposer();
   await beginSession();
