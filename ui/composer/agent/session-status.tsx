@@ -17,7 +17,9 @@ export const SessionStatus = () => {
   useLanguage();
   const target = useAgentTarget((state) => state.target);
   const nodeId = useAppStore((state) => state.selectedNodeId);
-  const notice = useLiveInputStore((state) => (state.notice?.nodeId === nodeId ? state.notice.text : null));
+  const notice = useLiveInputStore((state) =>
+    state.notice?.nodeId === nodeId ? translateError(state.notice.text) : null,
+  );
   const reason = useAppStore((state) => target && obstacle(state, target));
   const text = notice ?? reason;
   return (

@@ -100,7 +100,7 @@ test("what cannot be said to a running turn stands before what was written since
   await press("Queue next turn");
   expect(screen.getByRole("listitem").textContent).toMatch(/^Sending queue request to computer…Also the attic/);
   type("And the cellar");
-  await after(() => calls.find("codex.liveInput").fail("No network"));
+  await after(() => calls.find("codex.liveInput").fail("没有网络 / No network"));
   expect(field().value).toBe("Also the attic\nAnd the cellar");
   screen.getByText("No network");
 
@@ -130,8 +130,8 @@ test("what kept words from a running turn is forgotten once they have left as a 
   expect(screen.queryByText("Live input supports text, paths and images.")).toBeNull();
 });
 
-test("a new session waits until the computer has told its models", async () => {
-  const { computer } = await openComposer();
+test("a new session waits until the computer has told its models, and names the computer while it begins", async () => {
+  const { computer, calls } = await openComposer();
   computer.abilities = { ...able, models: [], recentDirectories: { codex: ["/tides"] } };
   await beginSession();
   type("Tidy up");
@@ -140,6 +140,9 @@ test("a new session waits until the computer has told its models", async () => {
   computer.abilities = { ...computer.abilities, models: able.models };
   await after(() => undefined, 6_000);
   expect(send.disabled).toBe(false);
+  calls.hold("canvas.create");
+  await press("Send");
+  screen.getByText("Sending to Computer; waiting for the computer to confirm…");
 });
 
 test("a session keeps the full access that its computer gave it, but new ones ask until that was confirmed here", async () => {
