@@ -1,6 +1,7 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
+import { onWindowEvent } from "#engine/shared/window-events.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { type ExecutionMode, selectCanvasFacts } from "./canvas-facts.ts";
@@ -21,6 +22,14 @@ export const useExecutionMode = (chatOnly: boolean): ModeChoice => {
   const boundMode = useAppStore((state) => selectCanvasFacts(state).boundMode);
   const [chosen, setChosen] = useState(() => initialMode(appStore.getState()));
   const [agent, setAgent] = useState<AgentEngine>(chosen === "chat" ? "codex" : chosen);
+  useEffect(
+    () =>
+      onWindowEvent("mossferry:codex-imported", () => {
+        setChosen("codex");
+        setAgent("codex");
+      }),
+    [],
+  );
   const choose = (mode: ExecutionMode): void => {
     if (chatOnly) return;
     setChosen(mode);

@@ -49,7 +49,9 @@ export const AgentTargetRows = ({ engine, modeChoice, trailingControls, resumedS
 
 const SessionFacts = ({ engine }: Pick<AgentTargetRowsProps, "engine">) => {
   const { t } = useLanguage();
-  const name = useAgentTarget(({ target }) => (target?.device ?? target?.scope?.device)?.name);
+  const knownName = useAgentTarget(({ target }) => (target?.device ?? target?.scope?.device)?.name);
+  const isOffline = useAgentTarget(({ target }) => target?.state === "offline");
+  const name = knownName ?? (engine === "claude-code" && isOffline && t("离线", "Offline"));
   const directory = useAgentTarget(({ target }) => target?.directory || target?.scope?.directory);
   return (
     <div className="composer-facts">
