@@ -92,6 +92,16 @@ describe("a command whose end was not seen", () => {
     expect(scene.ranTexts).toEqual(["Fix the bug"]);
   });
 
+  test("is looked for when the phone wakes, before it counts as lost", async () => {
+    scene.computer.isFrozen = true;
+    const sending = scene.phone.controller.send(scene.message("Fix the bug"));
+    while (!scene.phone.progress.includes("queued")) await world.pass(50);
+    scene.computer.isFrozen = false;
+    await world.sleep(100_000);
+    const { nodeId } = await world.until(sending);
+    expect(scene.turn(nodeId)?.userMessage).toBe("Fix the bug");
+  });
+
   test("is not called sent, and can be taken back", async () => {
     scene.computer.isFrozen = true;
     const message = scene.message("Fix the bug");

@@ -30,21 +30,23 @@ export const cancel = async (state: ControllerState, nodeId: string): Promise<{ 
 const confirmStop = async (state: ControllerState, card: AgentCard, owner: string | null): Promise<StopStatus> => {
   const startedAt = state.now();
   let isRepeated = false;
-  while (state.now() - startedAt < confirmationLimitMs) {
+  for (;;) {
     if ((await state.user.id()) !== owner) throw new Error(accountChanged);
     const status = await readEnd(state, card);
     if (status) {
       state.syncs.request(true);
       return status;
     }
-    if (!isRepeated && state.now() - startedAt >= secondStopAfterMs) {
+    // Only after a look: the phone may have slept since the last one.
+    const waitedMs = state.now() - startedAt;
+    if (waitedMs >= confirmationLimitMs) throw new Error("等待电脑确认超时 / Timed out waiting for the computer");
+    if (!isRepeated && waitedMs >= secondStopAfterMs) {
       isRepeated = true;
       const { result } = await command(state, { nodeId: card.id, action: "cancel" });
       if (result.stopStatus) return result.stopStatus;
     }
     await state.wait(lookEveryMs);
   }
-  throw new Error("等待电脑确认超时 / Timed out waiting for the computer");
 };
 
 const readEnd = async (state: ControllerState, { canvasId, id }: AgentCard): Promise<StopStatus | undefined> => {

@@ -71,6 +71,12 @@ export class RelayWorld {
     }
   }
 
+  /** The phone sleeps. When it wakes, all that it waited for is due at one moment, and nothing has been asked meanwhile. */
+  async sleep(milliseconds: number): Promise<void> {
+    vi.advanceTimersByTime(milliseconds);
+    await this.#rest();
+  }
+
   /** Lets time pass until the work has ended, one way or the other. */
   async until<Result>(work: Promise<Result>): Promise<Result> {
     let hasEnded = false;

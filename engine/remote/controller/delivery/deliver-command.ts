@@ -118,9 +118,10 @@ const followRow = async (state: ControllerState, run: Run): Promise<RemoteComman
   return row;
 };
 
+/** Counted in seconds that the phone was awake: after its sleep the command may long be done, and is looked for first. */
 const failAtDeadline = async (state: ControllerState, run: Run): Promise<never> => {
   const { command, signal } = run;
-  await state.wait(command.action === "cancel" ? 20_000 : 70_000, signal);
+  for (let left = command.action === "cancel" ? 20 : 70; left > 0; left -= 1) await state.wait(1_000, signal);
   if (command.action === "transfer") throw new Error(transferOverdue);
   const known = [run.lastState, `command ID: ${command.id}`].filter(Boolean).join("; ");
   throw new Error(`指令结果未确认，请稍后重试原内容 / Delivery unconfirmed; retry the original input (${known})`);
