@@ -28,11 +28,11 @@ export const mountInterface = (): void => {
     flushSync(() =>
       root.render(
         <WorkspaceErrorBoundary key={mounts}>
-          <WorkspaceGate>
-            <UpdateSectionLoader value={loadUpdateSection}>
+          <UpdateSectionLoader value={loadUpdateSection}>
+            <WorkspaceGate>
               <WorkspaceShell />
-            </UpdateSectionLoader>
-          </WorkspaceGate>
+            </WorkspaceGate>
+          </UpdateSectionLoader>
         </WorkspaceErrorBoundary>,
       ),
     );

@@ -4,6 +4,7 @@ import type { AccountSummary } from "#engine/backend/session/session-manager.ts"
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import { UpdateHintButton } from "#ui/canvas/card/parts/update-hint-button.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AppLogo } from "#ui/shared/icons/app-logo.tsx";
 import { AccountAvatar } from "../account/account-avatar.tsx";
@@ -65,9 +66,12 @@ export const SignInCard = ({ status, error, authMessage, onRefresh }: SignInCard
         </p>
       )}
       {feedback && (
-        <p className="sign-in-note" role="status">
-          {translateError(feedback)}
-        </p>
+        <>
+          <p className="sign-in-note" role="status">
+            {translateError(feedback)}
+          </p>
+          <UpdateHintButton error={feedback} />
+        </>
       )}
       {(error || waiting || status?.sessionRecoveryPending) && (
         <button type="button" className="button button-line" onClick={() => onRefresh()}>

@@ -100,7 +100,7 @@ test.each<[string, Partial<SignInCardProps>, string, boolean, RegExp]>([
     { status: null, error: "UPGRADE_REQUIRED", authMessage: "Older" },
     "Sign in / Sign up",
     true,
-    /no longer supported/,
+    /latest version\.Update/,
   ],
 ])("with %s the screen says what is so", async (_, props, label, disabled, text) => {
   render(screenWith(props));
