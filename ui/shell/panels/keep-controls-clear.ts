@@ -6,7 +6,7 @@ const stacks = new Set<HTMLElement>();
 
 /**
  * Lets the styles move controls out from under the notices, until the returned function is called. They learn how far the
- * notices reach below the window's top, there and over each of the panels beside the canvas.
+ * notices reach below the window's top, there, over each of the panels beside the canvas and over each open dialog.
  */
 export const keepControlsClear = (stack: HTMLElement): (() => void) => {
   const canvas = stack.parentElement?.querySelector(".canvas-main");
@@ -16,8 +16,11 @@ export const keepControlsClear = (stack: HTMLElement): (() => void) => {
   const sizes = new ResizeObserver(update);
   sizes.observe(stack);
   if (canvas) sizes.observe(canvas);
+  const dialogs = new MutationObserver(update);
+  dialogs.observe(document.body, { childList: true });
   return () => {
     sizes.disconnect();
+    dialogs.disconnect();
     stacks.delete(stack);
     update();
   };
@@ -39,10 +42,18 @@ const makeRoom = (canvas = new DOMRect(0, 0, innerWidth)): void => {
     "--notices-over-detail",
     shown.filter(({ right }) => right > canvas.right),
   );
+  for (const layer of document.querySelectorAll<HTMLElement>(".panel-layer")) {
+    const { left, right } = layer.firstElementChild?.getBoundingClientRect() ?? canvas;
+    const over = shown.filter((notice) => notice.left < right && notice.right > left);
+    setBottom("--notices-over-dialog", over, layer);
+  }
 };
 
-const setBottom = (property: string, notices: readonly DOMRect[]): void => {
-  const { style } = document.documentElement;
+const setBottom = (
+  property: string,
+  notices: readonly DOMRect[],
+  { style }: HTMLElement = document.documentElement,
+): void => {
   const bottom = Math.max(...notices.map((notice) => notice.bottom));
   if (notices.length > 0) style.setProperty(property, `${Math.ceil(bottom) + gap}px`);
   else style.removeProperty(property);
