@@ -184,7 +184,8 @@ test("deletions can be called off in the status stack, and failures stand there 
 const coveredControls = (): (string | null)[] =>
   [...document.querySelectorAll("button, select, input, textarea")].flatMap((control) => {
     const { left, top, width, height } = control.getBoundingClientRect();
-    const notice = document.elementFromPoint(left + width / 2, top + height / 2)?.closest(".status-stack > div");
+    const covering = document.elementFromPoint(left + width / 2, top + height / 2);
+    const notice = covering?.closest(".status-stack > div, .notice-stack");
     return notice && !notice.contains(control) ? control.getAttribute("aria-label") : [];
   });
 
@@ -206,6 +207,22 @@ test("on a phone, a deletion that can still be called off lies over no control",
   await button(page, "Settings (models / API keys)").tap();
   await expectOpen(page, "settings");
   expect(await page.evaluate(coveredControls)).toEqual([]);
+});
+
+test("in a wide window a reply from elsewhere lies over no control of a dialog, and a search leads the keys to its card", async () => {
+  const { phone, page } = await openWorkspace("ios", { screen: "wide" });
+  await stretchTimers(page, 5_000);
+  await page.keyboard.press("Control+F");
+  const search = page.getByRole("dialog", { name: "Search canvases and conversations" });
+  await search.waitFor();
+  await writeCanvas(phone, "Herbs");
+  await page.locator(".notice").first().waitFor();
+  expect(await page.evaluate(coveredControls)).toEqual([]);
+
+  await page.keyboard.type("Tides second");
+  await search.getByRole("button", { name: /Conversation/ }).press("Enter");
+  await search.waitFor({ state: "detached" });
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("aria-label"))).toBe("Conversation");
 });
 
 /** Runs in the page. Notes every look that the page takes on, one line for each. */

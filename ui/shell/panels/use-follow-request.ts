@@ -1,8 +1,10 @@
 import { useCallback, useState } from "react";
 import { flushSync } from "react-dom";
+import { afterTwoFrames } from "#ui/shared/frame-delay.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { shouldFollowSentNode } from "#ui/store/card-choice.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
+import { detailPanelCode } from "./detail-panel.tsx";
 import type { DetailPanel } from "./use-detail-panel.ts";
 
 /** The card just sent that the detail panel is asked to move on to. */
@@ -33,7 +35,15 @@ export const useFollowRequest = (detail: DetailPanel, showCard: () => void) => {
   const openOtherCard = useCallback((): void => {
     setRequest(null);
     showCard();
+    // If the panel does not come, the banner says why.
+    focusReading().catch(() => undefined);
   }, [showCard]);
 
   return { request, messageSent, handled, openOtherCard };
+};
+
+/** A keyboard goes on from the card, and not from the dialog that led there, which gives the focus back as it goes. */
+const focusReading = async (): Promise<void> => {
+  await detailPanelCode.load();
+  afterTwoFrames(() => document.querySelector<HTMLElement>(".node-detail-scroll")?.focus({ preventScroll: true }));
 };
