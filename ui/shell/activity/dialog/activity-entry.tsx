@@ -1,6 +1,7 @@
 import { memo } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { noticeText } from "#engine/notices/conversation-notice.ts";
+import { noticePreviewLength } from "#engine/notices/notice-preview.ts";
 import type { QuestionActivity, QuestionStatus } from "#engine/notices/question-activity.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
@@ -47,14 +48,14 @@ export const ActivityEntry = memo(({ item, showsCanvas, opening, busy, onOpen }:
         {question && (
           <span className="row-question">
             {t("你：", "You: ")}
-            {question}
+            {markCut(question)}
           </span>
         )}
         {kind === "input" && <Questions activity={questionActivity} />}
         {answer && !questionActivity?.questions.length && (
           <span className="row-answer">
             {kind === "done" && t("回答：", "Answer: ")}
-            {answer}
+            {markCut(answer)}
           </span>
         )}
         {opening && <span className="row-canvas">{t("正在打开…", "Opening…")}</span>}
@@ -72,6 +73,9 @@ export const ActivityEntry = memo(({ item, showsCanvas, opening, busy, onOpen }:
   );
   // The list is made anew with every change, and most rows say the same as before.
 }, isSameData);
+
+/** The previews come without a mark where they were cut. One that ended in a blank has lost that too. */
+const markCut = (preview: string): string => (preview.length >= noticePreviewLength - 1 ? `${preview}…` : preview);
 
 /** What the swipes do, for keyboards and screen readers. Each shows while it has the focus, where the swipe would show it. */
 const RowKeys = ({ item, busy }: Pick<ActivityEntryProps, "item" | "busy">) => {
