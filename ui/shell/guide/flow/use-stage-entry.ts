@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
-import { setSettingsOpen } from "#ui/store/app-store.ts";
+import { appStore, setSettingsOpen } from "#ui/store/app-store.ts";
+import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import type { GuideScene } from "../guide-scene.ts";
 
 /** How the guide sets the stage: the shell's panels. */
@@ -14,21 +15,27 @@ export interface GuideStagehand {
 }
 
 /** Opens and closes what a stage is about, once, as it begins. */
-export const useStageEntry = ({ stage, toolStep }: GuideScene, stagehand: GuideStagehand): void => {
+export const useStageEntry = ({ stage, toolStep, startCard }: GuideScene, stagehand: GuideStagehand): void => {
   const enter = useEffectEvent((): (() => void) | undefined => {
     if (stage === "canvas-list") stagehand.onPrepareCanvasList();
     if (stage === "activity-box" || stage === "search-box") stagehand.onOpenCanvasList();
-    if (stage === "activity-box")
-      document.querySelector('.canvas-list-card[aria-current="page"]')?.scrollIntoView({ block: "nearest" });
+    if (stage === "activity-box") showOpenCanvasInList();
     if (stage === "local-search") void stagehand.onShowCanvas();
     if (stage !== "tools") return undefined;
-    if (toolStep === 0) return void stagehand.onShowControls();
+    if (toolStep === 0) {
+      // The composer stands below a card, and there may be none selected any more.
+      if (appStore.getState().selectedNodeId === null) selectNode(startCard?.nodeId ?? null);
+      return void stagehand.onShowControls();
+    }
     setSettingsOpen(true);
     return whenThere("[data-onboarding-advanced]", (setting) => setting.scrollIntoView({ block: "center" }));
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: it runs for each stage and step
   useEffect(() => enter(), [stage, toolStep]);
 };
+
+const showOpenCanvasInList = (): void =>
+  document.querySelector('.canvas-list-card[aria-current="page"]')?.scrollIntoView({ block: "nearest" });
 
 /** The settings' code may still be on its way. */
 const whenThere = (selector: string, act: (element: Element) => void): (() => void) => {

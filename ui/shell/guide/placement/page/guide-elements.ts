@@ -37,6 +37,8 @@ const toolSelectors = [
 export const composerTools = (): readonly (readonly Element[])[] => toolSelectors.map(findAll);
 
 export const noticeStack = (): Element | null => document.querySelector("[data-guide-notifications]");
+/** Banners and deletions that can be undone. They lie over the coach. */
+export const statusStack = (): Element | null => document.querySelector(".status-stack");
 
 /** What the guide itself has drawn. */
 export const coachPanel = (): Element | null => document.querySelector(".onboarding-coach");

@@ -1,7 +1,7 @@
 import { type Area, safeAreaInset, visibleArea } from "#ui/shared/viewport.ts";
 import { bottomOf, grownBy, sharedArea } from "../geometry/areas.ts";
 import { usableArea, type WindowFacts } from "../geometry/usable-area.ts";
-import { canvasBoard, noticeStack } from "./guide-elements.ts";
+import { canvasBoard, noticeStack, statusStack } from "./guide-elements.ts";
 
 /** The values of overflow with which an element shows nothing outside of itself. */
 const cutting = /auto|scroll|hidden|clip/;
@@ -69,7 +69,9 @@ export const boxOf = (element: Element | null): Area | null => {
 };
 
 const readWindow = (): WindowFacts => {
-  const notices = noticeStack();
+  const notices = [noticeStack(), statusStack()].flatMap((stack) =>
+    stack?.childElementCount ? (boxOf(stack) ?? []) : [],
+  );
   return {
     window: { width: window.innerWidth, height: window.innerHeight },
     seen: visibleArea(),
@@ -79,6 +81,6 @@ const readWindow = (): WindowFacts => {
       bottom: safeAreaInset("bottom"),
       left: safeAreaInset("left"),
     },
-    noticesBottom: notices?.childElementCount ? bottomOf(notices.getBoundingClientRect()) : null,
+    noticesBottom: notices.length > 0 ? Math.max(...notices.map(bottomOf)) : null,
   };
 };
