@@ -19,7 +19,7 @@ test("an old app learns of a new version, and hands only the right file to the p
   world.network.faults.add({ match: { path: ".apk.sha256" } });
   world.network.faults.add({ match: { path: "-android.apk" }, response: { status: 200, body: "Not an app" } });
   await install.click();
-  await page.getByRole("alert").waitFor();
+  await page.locator(".update-progress").getByRole("alert").waitFor();
   expect((await phone.files()).has("update.apk")).toBe(false);
 
   world.network.faults.clear();

@@ -208,11 +208,11 @@ export class Phone {
     const folder = join(this.#phones, id ?? "");
     const entries = await readdir(folder, { recursive: true, withFileTypes: true });
     const files = entries.filter((entry) => entry.isFile());
-    return new Map(
-      await Promise.all(
-        files.map(async ({ name, parentPath }) => [name, await readFile(join(parentPath, name), "latin1")] as const),
-      ),
+    const texts = await Promise.allSettled(
+      files.map(async ({ name, parentPath }) => [name, await readFile(join(parentPath, name), "latin1")] as const),
     );
+    // A file that the phone has put away since it was listed is none of them.
+    return new Map(texts.flatMap((text) => (text.status === "fulfilled" ? [text.value] : [])));
   }
 
   /** What the page itself keeps in the browser. */

@@ -36,17 +36,13 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test.each(seeds)(
-  "phones of two accounts end up equal and apart, seed %i",
-  async (seed) => {
-    const world = new World(seed);
-    await world.start();
-    for (let step = 0; step < steps; step += 1) await world.step();
-    await world.settle();
-    await world.check();
-  },
-  60_000,
-);
+test.each(seeds)("phones of two accounts end up equal and apart, seed %i", async (seed) => {
+  const world = new World(seed);
+  await world.start();
+  for (let step = 0; step < steps; step += 1) await world.step();
+  await world.settle();
+  await world.check();
+});
 
 interface Place extends WorkDevice {
   readonly person: Person;

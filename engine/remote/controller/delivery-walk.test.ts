@@ -24,22 +24,18 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test.each(seeds)(
-  "every message runs once, seed %i",
-  async (seed) => {
-    const random = seededRandom(seed);
-    vi.spyOn(crypto, "randomUUID").mockImplementation(() => seededUuid(random));
-    const journey = new Journey(await AgentScene.open(world), await world.addPerson(), random);
-    try {
-      for (let step = 0; step < steps; step += 1) await journey.step();
-      await journey.arrive();
-      journey.check();
-    } finally {
-      journey.scene.close();
-    }
-  },
-  120_000,
-);
+test.each(seeds)("every message runs once, seed %i", async (seed) => {
+  const random = seededRandom(seed);
+  vi.spyOn(crypto, "randomUUID").mockImplementation(() => seededUuid(random));
+  const journey = new Journey(await AgentScene.open(world), await world.addPerson(), random);
+  try {
+    for (let step = 0; step < steps; step += 1) await journey.step();
+    await journey.arrive();
+    journey.check();
+  } finally {
+    journey.scene.close();
+  }
+});
 
 /** What somebody wants an agent to do, and what they were told of it. */
 interface Wish {

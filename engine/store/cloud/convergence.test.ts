@@ -25,17 +25,13 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test.each(seeds)(
-  "devices end up equal, seed %i",
-  async (seed) => {
-    const world = new World(seed);
-    await world.start(3);
-    for (let step = 0; step < steps; step += 1) await world.step();
-    await world.settle();
-    await world.check();
-  },
-  30_000,
-);
+test.each(seeds)("devices end up equal, seed %i", async (seed) => {
+  const world = new World(seed);
+  await world.start(3);
+  for (let step = 0; step < steps; step += 1) await world.step();
+  await world.settle();
+  await world.check();
+});
 
 interface Device extends WorkDevice {
   readonly storage: MemoryStorage;
