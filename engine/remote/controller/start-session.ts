@@ -3,6 +3,7 @@ import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { RemoteCommand } from "../commands/envelope.ts";
 import type { RemoteDevice } from "../devices/device-records.ts";
+import { isAgentReady } from "../devices/resolve-card.ts";
 import { providerOf } from "./agent-engines.ts";
 import { type AgentMessage, firstMessageFields } from "./agent-message.ts";
 import type { ControllerState } from "./controller-state.ts";
@@ -58,8 +59,7 @@ export const startSession = async (
 };
 
 const requireStart = (device: RemoteDevice | undefined, command: AskedCommand): void => {
-  const snapshot = device?.snapshot;
-  const isReady = command.engine === "claude-code" ? snapshot?.claudeCode?.available : snapshot?.ready;
-  if (!snapshot?.canStart || !isReady) throw createError(remoteFailures.computerUnavailable);
-  requireAbilities(command, { snapshot, isReady });
+  const isReady = device !== undefined && isAgentReady(device, command.engine);
+  if (!device?.snapshot.canStart || !isReady) throw createError(remoteFailures.computerUnavailable);
+  requireAbilities(command, { snapshot: device.snapshot, isReady });
 };

@@ -1,4 +1,5 @@
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
+import type { AgentEngine } from "../commands/envelope.ts";
 import { type CardResolution, deviceFreshnessMs, type RemoteCanvas, type RemoteDevice } from "./device-records.ts";
 
 /** A heartbeat may also lie a little ahead: the clocks of phone and backend differ. */
@@ -6,6 +7,10 @@ export const isDeviceOnline = (device: RemoteDevice, now: number = Date.now()): 
   const age = now - Date.parse(device.last_seen);
   return device.enabled && age >= -deviceFreshnessMs && age < deviceFreshnessMs;
 };
+
+/** Whether the agent is connected there and can work. */
+export const isAgentReady = ({ snapshot }: RemoteDevice, engine: AgentEngine = "codex"): boolean =>
+  (engine === "codex" ? snapshot.ready : snapshot.claudeCode?.available) === true;
 
 /**
  * Which online computer a card belongs to. An empty card id asks for the owner of the canvas.
@@ -67,8 +72,7 @@ const isBusy = ({ canvas }: Owner): boolean => (canvas.activeNodeIds ?? []).leng
 const mayBeBusy = ({ canvas }: Owner): boolean =>
   !canvas.activeNodeIds && canvas.turns.some(({ status }) => status === "streaming");
 
-const isEngineReady = ({ device: { snapshot }, canvas }: Owner): boolean =>
-  (canvas.engine === "claude-code" ? snapshot.claudeCode?.available : snapshot.ready) === true;
+const isEngineReady = ({ device, canvas }: Owner): boolean => isAgentReady(device, canvas.engine);
 
 /** Ready ones first, then the installed app before a development build. */
 const compareIdleApps = (first: Owner, second: Owner): number =>

@@ -129,6 +129,9 @@ test("a computer connects its agent when asked, and what came of it is not said 
   expect(text()).toContain("Checking Claude Code on the remote computer…");
   await pass(750);
   expect(screen.getByRole("alert").textContent).toBe("Sign in on the computer");
+  report(computer("Office", { claudeCode: { available: true } }));
+  await pass(5_000);
+  expect([text()?.includes("Claude Code will run on Office."), screen.queryByRole("alert")]).toEqual([true, null]);
   expect(requests.map(({ action, engine, deviceId }) => [action, engine, deviceId])).toEqual([
     ["prepare", "claude-code", "Study"],
     ["prepare", "claude-code", "Office"],

@@ -3,6 +3,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { deviceLabel } from "#engine/remote/devices/device-labels.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { isAgentReady } from "#engine/remote/devices/resolve-card.ts";
 import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { agentNames } from "../agent-names.ts";
@@ -65,9 +66,6 @@ export const ExecutionComputerPicker = ({
     </div>
   );
 };
-
-const isAgentReady = ({ snapshot }: RemoteDevice, engine: AgentEngine): boolean =>
-  (engine === "codex" ? snapshot.ready : snapshot.claudeCode?.available) === true;
 
 const ComputerSelect = ({
   computer,

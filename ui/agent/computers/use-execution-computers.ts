@@ -1,6 +1,6 @@
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
-import { isDeviceOnline, resolveRemoteCard } from "#engine/remote/devices/resolve-card.ts";
+import { isAgentReady, isDeviceOnline, resolveRemoteCard } from "#engine/remote/devices/resolve-card.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { every } from "#ui/shared/requests/start-polling.ts";
 import { usePolling } from "#ui/shared/requests/use-polling.ts";
@@ -70,9 +70,11 @@ export const useExecutionComputers = (
   const devices = isKnown ? reading.devices : none;
   const device = devices.find(({ id }) => id === selectedId) ?? null;
   const preparation = usePrepareComputer(device, engine);
+  // Who gave up waiting may have signed in at the computer since.
+  const preparationError = device && isAgentReady(device, engine) ? null : preparation.error;
   return {
     ...preparation,
-    error: preparation.error ?? (isKnown ? reading.error : null),
+    error: preparationError ?? (isKnown ? reading.error : null),
     loading: !isKnown,
     devices,
     device,
