@@ -166,6 +166,14 @@ test("a session keeps the full access that its computer gave it, but new ones as
   expect(permissions()).toBe("Full access");
 });
 
+test("who has imported a session of Codex goes on with Codex on new canvases", async () => {
+  await openComposer();
+  await after(createCanvas);
+  screen.getByText(/^New conversation/);
+  await after(() => sendWindowEvent("mossferry:codex-imported"));
+  screen.getByText(/^New Codex Agent session/);
+});
+
 test("Codex gets what is dropped on the window, which a chat would refuse", async () => {
   await openComposer();
   vi.stubGlobal("api", { ...api, attachment: { prepareFiles: prepareDroppedFiles } });
