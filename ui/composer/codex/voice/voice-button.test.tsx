@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { toNodeView } from "#engine/store/records/record-views.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
@@ -94,7 +95,8 @@ test("a conversation can still be ended when another card than its own gets to t
   await beginSession();
   await talk();
   const canvasId = appStore.getState().currentCanvasId ?? "";
-  act(() => appStore.setState({ nodes: new Map([["note", sampleNode({ id: "note", canvasId, providerId: "" })]]) }));
+  const note = toNodeView(sampleNode({ id: "note", canvasId, providerId: "" }));
+  act(() => appStore.setState({ nodes: new Map([[note.id, note]]) }));
   screen.getByText(/^Select the current node first/);
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Send" }).disabled).toBe(true);
   await press("End voice conversation");
