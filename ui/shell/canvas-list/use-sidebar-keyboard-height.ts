@@ -11,6 +11,9 @@ export const useSidebarKeyboardHeight = (): RefObject<HTMLElement | null> => {
   return element;
 };
 
+/** What is still low by then is a window that was made so, as by a second app beside this one. */
+const keyboardLeavesMs = 1_000;
+
 const keepHeight = (element: HTMLElement): (() => void) => {
   const measure = () => ({
     windowWidth: window.innerWidth,
@@ -18,16 +21,22 @@ const keepHeight = (element: HTMLElement): (() => void) => {
     height: element.getBoundingClientRect().height,
   });
   let base = measure();
+  let leaving: ReturnType<typeof setTimeout> | undefined;
 
-  const check = (): void => {
-    const rotated = Math.abs(window.innerWidth - base.windowWidth) > 80;
-    const keyboardIsUp = isTyping() || visibleHeight() < base.seenHeight - 100;
-    if (keyboardIsUp && !rotated) {
-      element.style.height = `${base.height}px`;
-      return;
-    }
+  const takeNewHeight = (): void => {
     element.style.removeProperty("height");
     base = measure();
+  };
+  const check = (): void => {
+    clearTimeout(leaving);
+    const rotated = Math.abs(window.innerWidth - base.windowWidth) > 80;
+    const isSqueezed = visibleHeight() < base.seenHeight - 100;
+    if (rotated || !(isTyping() || isSqueezed)) {
+      takeNewHeight();
+      return;
+    }
+    element.style.height = `${base.height}px`;
+    if (!isTyping()) leaving = setTimeout(takeNewHeight, keyboardLeavesMs);
   };
   // On its way from one field to the next, the focus is nowhere for a moment.
   let frame = 0;
@@ -47,6 +56,7 @@ const keepHeight = (element: HTMLElement): (() => void) => {
     document.removeEventListener("focusin", check);
     document.removeEventListener("focusout", checkSoon);
     cancelAnimationFrame(frame);
+    clearTimeout(leaving);
     element.style.removeProperty("height");
   };
 };
