@@ -1,3 +1,5 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { isPlainObject, ownField } from "#engine/shared/plain-data.ts";
 import { assertCommandLanguage } from "./panel-labels.ts";
@@ -164,12 +166,12 @@ export function validateClaudeCommand(value: unknown): asserts value is ClaudeCo
   assert(actions, "Unsupported Claude command");
   assertCommandLanguage(language);
   assert(acceptCommand === undefined || isConfirmation(command), "Invalid plugin command confirmation");
-  assert(scope === undefined || isOneOf(commandScopes, scope), "Invalid settings scope");
+  assert(scope === undefined || isOneOf(commandScopes, scope), failureText(remoteFailures.scopeInvalid));
   for (const field of ["action", "target", "content", "revision"] as const) {
     const longest = field === "content" ? 100_000 : 4_096;
     assert(command[field] === undefined || isPlainText(command[field], longest), "Invalid command field");
   }
-  assert(isOneOf(actions, command.action ?? "list"), "Unsupported command action");
+  assert(isOneOf(actions, command.action ?? "list"), failureText(remoteFailures.commandActionUnknown));
 }
 
 const isConfirmation = ({ name, action, acceptCommand }: Readonly<Record<string, unknown>>): boolean =>

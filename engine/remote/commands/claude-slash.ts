@@ -1,5 +1,5 @@
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
-import { createError } from "#engine/shared/failures.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { type ClaudeCommand, validateClaudeCommand } from "./claude-commands.ts";
 import { assert, isOneOf } from "./value-checks.ts";
 
@@ -58,17 +58,17 @@ const parsePlugin = (text: string): ClaudeCommand => {
   for (let word = words.shift(); word !== undefined; word = words.shift()) {
     if (word === "--scope" || word === "-s") {
       scope = words.shift();
-      assert(scope !== undefined, "Enter a scope after --scope");
+      assert(scope !== undefined, failureText(remoteFailures.noScope));
     } else if (word.startsWith("--scope=")) {
       scope = word.slice("--scope=".length);
     } else if (word === "--available" && action === "list") {
       action = "available";
     } else if (word !== "--json") {
-      assert(!word.startsWith("-"), `Unsupported plugin option: ${word}`);
+      assert(!word.startsWith("-"), failureText(remoteFailures.pluginOptionUnknown, { option: word }));
       names.push(word);
     }
   }
-  assert(names.length <= 1, "Enter one plugin or marketplace name; quote names containing spaces");
+  assert(names.length <= 1, failureText(remoteFailures.severalPluginNames));
   const command: unknown = { name: "plugin", action, target: names[0], scope };
   validateClaudeCommand(command);
   return command;
@@ -98,6 +98,6 @@ export const splitCommandArguments = (text: string): string[] => {
       word = (word ?? "") + character;
     }
   }
-  assert(!quote && !escaping, "Unclosed quote or escape in command arguments");
+  assert(!quote && !escaping, failureText(remoteFailures.quoteOpen));
   return word === undefined ? words : [...words, word];
 };

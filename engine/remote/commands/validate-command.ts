@@ -1,4 +1,6 @@
 import { type RemoteAttachment, validateAttachments } from "#engine/context/attachments/agent-attachments.ts";
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
 import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
 import { plainObject } from "#engine/store/records/json-values.ts";
@@ -61,7 +63,7 @@ export const validateRemoteCommand = (value: unknown): RemoteCommand => {
   assert(isOneOf(remoteActions, action), "Unsupported remote action");
   const sideChat = checkSideChat(value);
   assert(action !== "resume-queue" || engine === "claude-code", "Only Claude Code resumes paused queues");
-  assert(JSON.stringify(value).length <= maxCommandLength, "Remote command is too large");
+  assert(JSON.stringify(value).length <= maxCommandLength, failureText(remoteFailures.commandTooLarge));
 
   const attachments = checkAttachments(value);
   const text = checkText(value, attachments);

@@ -1,4 +1,6 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { sha256Hex } from "#engine/shared/bytes.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { TransferredFile } from "../commands/command-result.ts";
 import { storageStatus } from "../relay/relay-errors.ts";
@@ -46,7 +48,7 @@ export const readRemoteImage = async (
     giveUp();
     throw new Error(reason);
   };
-  if (!isTransferOf(owner, file, maxRemoteImageBytes)) refuse("Invalid image preview or image exceeds 16 MB");
+  if (!isTransferOf(owner, file, maxRemoteImageBytes)) refuse(failureText(remoteFailures.imageInvalid));
   if (cacheKey !== undefined) keepTransfer(place, file);
   const bytes = await download(file.key).catch((error) => {
     if (isPlainObject(error) && [404, 410].includes(storageStatus(error))) transfers.delete(place);
@@ -55,7 +57,7 @@ export const readRemoteImage = async (
   if (bytes.length !== file.size) refuse("图片下载不完整 / Image size mismatch");
   if ((await sha256Hex(bytes)) !== file.sha256) refuse("图片校验失败 / Image checksum mismatch");
   await requireOwner();
-  const image = (await imageDataUrl(bytes)) ?? refuse("This file is not a supported image");
+  const image = (await imageDataUrl(bytes)) ?? refuse(failureText(remoteFailures.noImage));
   giveUp();
   return image;
 };

@@ -1,4 +1,6 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { type PanelAction, panelActions } from "#engine/remote/commands/codex-panels.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { readFlag, readListOf, readOneOf, readOr, readRecord, readText } from "#engine/shared/read-data.ts";
 import { type DiffData, readDiff } from "../dialogs/diff/diff-data.ts";
 import { type PanelLink, readPanelLink } from "../dialogs/panel-links.tsx";
@@ -78,6 +80,6 @@ const readPanel = readRecord<CommandPanel>(
 
 export const parseCommandPanel = (answer: unknown): CommandPanel => {
   const panel = readPanel(answer);
-  if (!panel) throw new Error("Command did not return a result");
+  if (!panel) throw createError(remoteFailures.noCommandResult);
   return panel;
 };

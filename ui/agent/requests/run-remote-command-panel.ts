@@ -1,6 +1,8 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import type { CommandPanelRequest } from "#engine/remote/commands/codex-panels.ts";
 import type { RemoteSettings } from "#engine/remote/commands/envelope.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { pollRemoteCommand, type RequestTexts } from "./poll-remote-command.ts";
 
 export interface PanelTarget {
@@ -15,8 +17,8 @@ export interface PanelTarget {
 
 const texts: RequestTexts = {
   timedOut: "执行结果尚未确认，请刷新查看 / Result unconfirmed; refresh to check",
-  unlisted: "Command is no longer available",
-  failed: "Command did not return a result",
+  unlisted: failureText(remoteFailures.commandUnlisted),
+  failed: failureText(remoteFailures.noCommandResult),
 };
 
 /** Runs a native command of Codex on its computer. Whoever asked parses the panel that comes back. */

@@ -1,5 +1,7 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
 import { agentNames } from "../agent-names.ts";
 import { pollRemoteCommand } from "./poll-remote-command.ts";
@@ -19,11 +21,11 @@ export const usePrepareComputer = (
   const request = useScopedRequest(device ? `${engine}/${device.id}/${device.epoch}` : "", { oneAtATime: true });
   const prepare = (): void => {
     if (!device) return;
-    const name = agentNames[engine];
+    const { codexNotConnected, claudeNotConnected } = remoteFailures;
     const texts = {
-      timedOut: `Connection timed out; check ${name} on the computer`,
-      unlisted: "Connection request unavailable; check the signed-in account",
-      failed: `Could not connect ${name}`,
+      timedOut: failureText(remoteFailures.connectionOverdue, { agent: agentNames[engine] }),
+      unlisted: failureText(remoteFailures.connectionUnlisted),
+      failed: failureText(engine === "codex" ? codexNotConnected : claudeNotConnected),
     };
     void request.run(
       (signal) =>

@@ -1,3 +1,5 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import type { AgentEngine, RemoteAction, RemoteCommand } from "../../commands/envelope.ts";
 import type { DeviceSnapshot } from "../../devices/device-records.ts";
 
@@ -41,13 +43,13 @@ const isAction =
     actions.includes(action);
 
 const turnCommands: AbilityRule = {
-  text: "Update the execution computer to support review and compact",
+  text: failureText(remoteFailures.turnCommandsMissing),
   isNeeded: ({ fields }) => fields.turnCommand !== undefined,
   isThere: ({ snapshot }) => snapshot.turnCommands,
 };
 
 const codexMentions: AbilityRule = {
-  text: "Update the computer app to use remote references",
+  text: failureText(remoteFailures.referencesMissing),
   isNeeded: ({ fields }) => Boolean(fields.codexMentions?.length),
   isThere: ({ snapshot }) => snapshot.codexMentions,
 };
@@ -55,7 +57,7 @@ const codexMentions: AbilityRule = {
 const olderPermissionModes: readonly unknown[] = [undefined, "default", "acceptEdits", "plan"];
 
 const claudeTools: AbilityRule = {
-  text: "Update the computer app to use Claude tools and modes",
+  text: failureText(remoteFailures.claudeToolsMissing),
   isNeeded: ({ engine, fields, attachmentKinds }) =>
     engine === "claude-code" &&
     (attachmentKinds.length > 0 ||
@@ -65,7 +67,7 @@ const claudeTools: AbilityRule = {
 };
 
 const claudeEffort: AbilityRule = {
-  text: "Update the computer app to select Claude Code effort",
+  text: failureText(remoteFailures.claudeEffortMissing),
   isNeeded: ({ engine, fields }) => engine === "claude-code" && Boolean(fields.settings?.effort),
   isThere: ({ snapshot }) => snapshot.claudeCode?.effort,
 };

@@ -1,6 +1,8 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import type { RemoteCommandResult } from "#engine/remote/commands/command-result.ts";
 import type { SessionHistoryRequest } from "#engine/remote/commands/envelope.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { createError, type Failure } from "#engine/shared/failures.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { type Read, readFlag, readListOf, readNumber, readOr, readRecord, readText } from "#engine/shared/read-data.ts";
 import { pollRemoteCommand } from "../../requests/poll-remote-command.ts";
@@ -65,16 +67,16 @@ export interface SessionHistoryApi {
 export const createRemoteSessionHistoryApi = (device: RemoteDevice): SessionHistoryApi => {
   const ask = async <Answer>(
     sessionHistory: SessionHistoryRequest,
-    { read, missing, signal }: { read: Read<Answer>; missing: string; signal?: AbortSignal },
+    { read, missing, signal }: { read: Read<Answer>; missing: Failure; signal?: AbortSignal },
   ): Promise<Answer> => {
     if (!device.snapshot.sessionHistory) {
       throw new Error("请更新执行电脑的 App / Update the execution computer app");
     }
     const readAnswer = (result: RemoteCommandResult): Answer => {
       const history = plainObjectFrom(result.sessionHistory);
-      if (!history) throw new Error("Session browser returned no result");
+      if (!history) throw createError(remoteFailures.noSessionAnswer);
       const answer = read(history);
-      if (answer === undefined) throw new Error(missing);
+      if (answer === undefined) throw createError(missing);
       return answer;
     };
     return await pollRemoteCommand(
@@ -85,14 +87,20 @@ export const createRemoteSessionHistoryApi = (device: RemoteDevice): SessionHist
   };
   return {
     listSessions: (listing, signal) =>
-      ask({ ...listing, kind: "list" }, { read: field("page", readPage), missing: "Session list unavailable", signal }),
+      ask(
+        { ...listing, kind: "list" },
+        { read: field("page", readPage), missing: remoteFailures.noSessionList, signal },
+      ),
     readSession: (session, signal) =>
       ask(
         { ...session, kind: "read" },
-        { read: field("detail", readDetail), missing: "Session history unavailable", signal },
+        { read: field("detail", readDetail), missing: remoteFailures.noSessionMessages, signal },
       ),
     importSession: (session) =>
-      ask({ ...session, kind: "import" }, { read: field("imported", readImported), missing: "Session import failed" }),
+      ask(
+        { ...session, kind: "import" },
+        { read: field("imported", readImported), missing: remoteFailures.sessionNotImported },
+      ),
   };
 };
 
