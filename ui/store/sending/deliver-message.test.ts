@@ -117,6 +117,16 @@ test("a stop takes the message back, or ends the card that has come of it", asyn
   expect([cardIds(), [...state().stoppingNodeIds]]).toEqual([["tides", "moon", "agent 1"], []]);
 });
 
+test("a message of which neither its sending nor its stop finds out anything has failed", async () => {
+  const { calls, placeholderId } = await sendTask();
+  void cancelNode(placeholderId);
+  await calls.find("node.send").fail("Computer is offline");
+  expect(selected()).toMatchObject({ status: "streaming", delivery: { state: "sending" } });
+  await calls.find("node.cancel").fail("No connection");
+  expect(state().banner).toBe("No connection");
+  expect(selected()).toMatchObject({ status: "error", error: "Computer is offline", delivery: { state: "failed" } });
+});
+
 test("agents are left alone while the device is offline, or while one works if the user wants that", async () => {
   const { calls } = await sendTask();
   await saveSettings({ agentLiveInputEnabled: false });

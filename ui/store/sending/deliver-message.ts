@@ -41,8 +41,9 @@ const confirm = async ({ id, canvasId }: Card, request: MessageRequest, session:
     clearNewlyCompletedNode(request.parentId);
     confirmDelivery(id, nodeId, cancelled ? "cancelled" : undefined, session);
   } catch (error) {
-    // A stop that is on its way finds out what has become of the message.
-    if (session.ended || appStore.getState().stoppingNodeIds.has(id)) return;
+    // A stop on its way may still find out what has become of the message, and takes the placeholder away.
+    await endOfStop(id);
+    if (session.ended) return;
     changeUnlistedCard(id, session, (card) => ({
       ...card,
       status: "error",
@@ -52,6 +53,18 @@ const confirm = async ({ id, canvasId }: Card, request: MessageRequest, session:
     if (!hasLeft(session.unlistedCards.get(id)?.delivery)) session.onReturned.get(id)?.(false);
   }
 };
+
+/** Waits for a stop of the card that is on its way. */
+const endOfStop = (nodeId: string): Promise<void> =>
+  new Promise((done) => {
+    const check = ({ stoppingNodeIds }: AppState): void => {
+      if (stoppingNodeIds.has(nodeId)) return;
+      unsubscribe();
+      done();
+    };
+    const unsubscribe = appStore.subscribe(check);
+    check(appStore.getState());
+  });
 
 /** Whether the computer may have the message, though nothing has been heard of it. */
 export const hasLeft = (delivery: CardDelivery | undefined): boolean =>
