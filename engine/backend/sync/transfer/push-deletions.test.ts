@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, type MockInstance, test, vi } from "vitest";
 import type { SyncedEntity, Tombstone } from "#engine/store/records/workspace-state.ts";
 import { type Cloud, type CloudAccount, openAccount, openCloud } from "../testing/cloud-account.ts";
 import { clearStaleRemoteTombstones, pushPendingTombstones } from "./push-deletions.ts";
@@ -8,7 +8,13 @@ beforeAll(async () => {
   cloud = await openCloud();
 });
 afterAll(() => cloud.network.close());
-beforeEach(() => cloud.network.faults.clear());
+/** It stands still: on a busy machine, a few deletions may take longer than a sync has for them. */
+let clock: MockInstance<typeof performance.now>;
+beforeEach(() => {
+  cloud.network.faults.clear();
+  clock = vi.spyOn(performance, "now").mockReturnValue(0);
+});
+afterEach(() => clock.mockRestore());
 
 const deletion = (id: string, deletedAt = 5, entity: SyncedEntity = "canvases"): Tombstone => ({
   ...{ entity, id, deletedAt, queued: true },
@@ -53,20 +59,16 @@ test("a deletion takes what is not newer than the latest word on it", async () =
 test("many deletions go in parts of twenty, or of three seconds", async () => {
   const { read, openDevice } = await openAccount(cloud);
   const { session } = await openDevice({ tombstones: Array.from({ length: 27 }, (_, index) => deletion(`c${index}`)) });
-  const clock = vi.spyOn(performance, "now").mockReturnValue(0);
-  try {
-    expect(await pushPendingTombstones(session)).toBe(false);
-    expect(await read("tombstones")).toHaveLength(20);
-    let now = 0;
-    clock.mockImplementation(() => {
-      now += 1_500;
-      return now;
-    });
-    expect(await pushPendingTombstones(session)).toBe(false);
-  } finally {
-    clock.mockRestore();
-  }
+  expect(await pushPendingTombstones(session)).toBe(false);
+  expect(await read("tombstones")).toHaveLength(20);
+  let now = 0;
+  clock.mockImplementation(() => {
+    now += 1_500;
+    return now;
+  });
+  expect(await pushPendingTombstones(session)).toBe(false);
   expect(await read("tombstones")).toHaveLength(22);
+  clock.mockReturnValue(0);
   expect(await pushPendingTombstones(session)).toBe(true);
   expect(await read("tombstones")).toHaveLength(27);
 });
