@@ -6,6 +6,8 @@ test.each([
   ["Error: upgrade_required", "This version is no longer supported.", "当前版本已停用"],
   ["CLIENT_VERSION_VERIFICATION_FAILED: fetch failed", "Unable to verify this version.", "暂时无法验证版本"],
   ["TypeError: Failed to fetch", "Unable to connect to the service.", "暂时无法连接服务"],
+  ["Failed to fetch dynamically imported module: https://localhost/a.js", "A part of the app", "应用的一部分"],
+  ["Importing a module script failed.", "A part of the app", "应用的一部分"],
   ["row is locked", "row is locked", "row is locked"],
 ])("describes %s", (text, english, chinese) => {
   expect(describeServiceError(text, "en").startsWith(english)).toBe(true);

@@ -24,6 +24,12 @@ test("the proxy's codes are found wherever they stand, and only with their statu
   }
 });
 
+test("a library that did not come is not blamed on the provider", () => {
+  const missing = new TypeError("Failed to fetch dynamically imported module: https://localhost/assets/model-run.js");
+  expect(mapModelError(missing)).toBe(missing);
+  expect(mapModelError(new TypeError("Failed to fetch")).message).toBe(genericModelErrorMessage);
+});
+
 test("whoever stopped the call reads of the stop, whatever failed", () => {
   const stopped = { name: "AbortError", message: "aborted" };
   expect(mapModelError(answered(402, {}), AbortSignal.abort())).toMatchObject(stopped);

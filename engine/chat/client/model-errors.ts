@@ -1,4 +1,5 @@
 import { genericModelErrorMessage, turnFailures } from "#engine/language/failures/turn-failures.ts";
+import { isMissingCodeError } from "#engine/language/service-errors.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 
@@ -7,6 +8,8 @@ export const mapModelError = (error: unknown, signal?: AbortSignal): Error => {
   if (signal?.aborted || (error instanceof Error && error.name === "AbortError")) {
     return Object.assign(new Error("aborted"), { name: "AbortError" });
   }
+  // The library did not come, and no vendor was asked.
+  if (error instanceof TypeError && isMissingCodeError(error.message)) return error;
   const status = errorStatus(error);
   const texts = collectErrorTexts(error).join(" ");
   const known = proxyRefusals.find((refusal) => refusal.status === status && texts.includes(refusal.code));
