@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { claudeCodeProviderId, newId } from "#engine/shared/identifiers.ts";
 import type { RemoteQuestionSet } from "../devices/question-sets.ts";
 import { AgentScene } from "../testing/agent-scene.ts";
@@ -59,6 +59,15 @@ test("a turn that begins or ends on a computer is synced at once, and else every
   expect(await watch(1)).toBe(1);
   phone.readUser = () => null;
   expect(await controller.card(canvasId, cardId)).toEqual({ state: "signed-out", device: null, canvas: null });
+});
+
+test("what was asked for while its code was on the way is not done for the next account", async () => {
+  vi.resetModules();
+  const { TestPhone } = await import("../testing/test-phone.ts");
+  const phone = new TestPhone(world, scene.userId);
+  const said = phone.controller.liveInput(phone.addCard(scene.canvasId), { text: "Go on", mode: "queue" });
+  phone.readUser = () => newId();
+  await expect(said).rejects.toThrow("Account changed");
 });
 
 describe("a stop", () => {

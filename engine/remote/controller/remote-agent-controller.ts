@@ -5,6 +5,7 @@ import type { SideChat, StopStatus, TransferredFile } from "../commands/command-
 import type { CardResolution, PendingInput, RemoteDevice } from "../devices/device-records.ts";
 import type { RemoteQuestionSet } from "../devices/question-sets.ts";
 import type { UploadableAttachment } from "../relay/relay-attachments.ts";
+import { accountChanged } from "../relay/relay-errors.ts";
 import type { AgentMessage } from "./agent-message.ts";
 import type { AgentServices } from "./agent-services.ts";
 import type { CancelledDelivery } from "./cancel-delivery.ts";
@@ -42,38 +43,38 @@ export class RemoteAgentController {
 
   /** Resolves when the message has its card, or was taken back. */
   async send(message: AgentMessage): Promise<SentMessage> {
-    return (await requests()).send(this.#state, message);
+    return (await this.#requests()).send(this.#state, message);
   }
 
   /** Takes a message back that is still on its way. */
   async cancelDelivery(deliveryId: string): Promise<CancelledDelivery> {
-    return (await requests()).cancelDelivery(this.#state, deliveryId);
+    return (await this.#requests()).cancelDelivery(this.#state, deliveryId);
   }
 
   /** Stops the card's turn. */
   async cancel(nodeId: string): Promise<{ readonly status: StopStatus }> {
-    return (await requests()).cancel(this.#state, nodeId);
+    return (await this.#requests()).cancel(this.#state, nodeId);
   }
 
   /** Says something to a running turn. The card may be a delivery. */
   async liveInput(nodeId: string, input: LiveInput): Promise<void> {
-    return (await requests()).liveInput(this.#state, nodeId, input);
+    return (await this.#requests()).liveInput(this.#state, nodeId, input);
   }
 
   async pendingInputs(nodeId: string): Promise<readonly PendingInput[]> {
-    return (await requests()).pendingInputs(this.#state, nodeId);
+    return (await this.#requests()).pendingInputs(this.#state, nodeId);
   }
 
   async appendInput(nodeId: string, inputId: string): Promise<string | undefined> {
-    return (await requests()).appendInput(this.#state, nodeId, inputId);
+    return (await this.#requests()).appendInput(this.#state, nodeId, inputId);
   }
 
   async removeInput(nodeId: string, inputId: string): Promise<void> {
-    return (await requests()).removeInput(this.#state, nodeId, inputId);
+    return (await this.#requests()).removeInput(this.#state, nodeId, inputId);
   }
 
   async resumeQueue(nodeId: string): Promise<{ readonly nodeId: string }> {
-    return (await requests()).resumeQueue(this.#state, nodeId);
+    return (await this.#requests()).resumeQueue(this.#state, nodeId);
   }
 
   questions(): Promise<readonly RemoteQuestionSet[]> {
@@ -85,23 +86,23 @@ export class RemoteAgentController {
     answers: UserInputAnswers | null,
     attachments?: readonly UploadableAttachment[],
   ): Promise<{ readonly nodeId: string }> {
-    return (await requests()).answer(this.#state, questionId, answers, attachments);
+    return (await this.#requests()).answer(this.#state, questionId, answers, attachments);
   }
 
   async sideChatOpen(nodeId: string): Promise<SideChat> {
-    return (await requests()).sideChatOpen(this.#state, nodeId);
+    return (await this.#requests()).sideChatOpen(this.#state, nodeId);
   }
 
   async sideChatGet(sideChatId: string): Promise<SideChat> {
-    return (await requests()).sideChatGet(this.#state, sideChatId);
+    return (await this.#requests()).sideChatGet(this.#state, sideChatId);
   }
 
   async sideChatSend(sideChatId: string, text: string): Promise<SideChat> {
-    return (await requests()).sideChatSend(this.#state, sideChatId, text);
+    return (await this.#requests()).sideChatSend(this.#state, sideChatId, text);
   }
 
   async sideChatClose(sideChatId: string): Promise<void> {
-    return (await requests()).sideChatClose(this.#state, sideChatId);
+    return (await this.#requests()).sideChatClose(this.#state, sideChatId);
   }
 
   async transferFile(
@@ -109,12 +110,22 @@ export class RemoteAgentController {
     path: string,
     onProgress?: (progress: DeliveryProgress) => void,
   ): Promise<TransferredFile> {
-    return (await requests()).transferFile(this.#state, nodeId, path, onProgress);
+    return (await this.#requests()).transferFile(this.#state, nodeId, path, onProgress);
+  }
+
+  async #requests() {
+    if (loadedRequests) return loadedRequests;
+    // The code may take its time to come, and what was asked for is not to be done in another account's name.
+    const { user } = this.#state;
+    const asker = await user.id();
+    loadedRequests = await loadRequests();
+    if ((await user.id()) !== asker) throw new Error(accountChanged);
+    return loadedRequests;
   }
 }
 
 /** What sends commands comes with the first of them, and as one: calls begin in the order in which they are made. */
-const requests = memoizeSuccess(async () => {
+const loadRequests = memoizeSuccess(async () => {
   const [sending, cancelling, stopping, inputs, answering, sideChats, transfers] = await Promise.all([
     import("./send-message.ts"),
     import("./cancel-delivery.ts"),
@@ -126,3 +137,5 @@ const requests = memoizeSuccess(async () => {
   ]);
   return { ...sending, ...cancelling, ...stopping, ...inputs, ...answering, ...sideChats, ...transfers };
 });
+
+let loadedRequests: Awaited<ReturnType<typeof loadRequests>> | undefined;
