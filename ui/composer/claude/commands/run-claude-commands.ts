@@ -52,11 +52,9 @@ const actionsAtOnce: Readonly<Record<string, readonly string[]>> = {
 /** Returns what came of it, in words. */
 export const runClaudeCommand = async (command: ClaudeCommand, typed: string): Promise<string> => {
   const request = { kind: "command", command: { ...command, language: getLanguage() } } as const;
-  const [answer, { parseClaudeAnswer }] = await Promise.all([
-    requestClaudeInformation(request),
-    import("#ui/agent/claude-panel/panel-records.ts"),
-  ]);
-  const result = parseClaudeAnswer(answer);
+  // First, so that a command that has run is not told as failed because of it.
+  const { parseClaudeAnswer } = await import("#ui/agent/claude-panel/panel-records.ts");
+  const result = parseClaudeAnswer(await requestClaudeInformation(request));
   if (!result) {
     throw new Error(pickText("执行电脑未返回命令结果。", "The execution computer did not return a command result."));
   }
