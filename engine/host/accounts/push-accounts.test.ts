@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
+import { newId } from "#engine/shared/identifiers.ts";
 import { openWorld, type Person, type World } from "../testing/open-world.ts";
 import { TestPhone } from "./testing/test-phone.ts";
 
@@ -93,6 +94,13 @@ test("a sign-out that fails on the way leaves the account registered", async () 
   world.network.faults.add({ match: { path: "/push_devices", method: "DELETE" }, drop: "before" });
   await expect(api.auth.forgetAccount(anna.id)).rejects.toThrow();
   expect((await api.auth.accounts()).length).toBe(2);
+});
+
+test("a question for an account that is not on screen is told before its card is here", async () => {
+  const question = { nodeId: newId(), canvasId: newId(), kind: "input", requestId: newId(), conversationMode: "codex" };
+  phone.push({ ...question, userId: anna.id });
+  const told = { id: question.requestId, accountId: anna.id, kind: "input" };
+  await vi.waitFor(async () => expect(await api.notifications.listAccounts()).toMatchObject([told]));
 });
 
 test("a tapped push opens its card in its account, and nothing for cards and accounts that are gone", async () => {

@@ -4,7 +4,10 @@ import type { WorkspaceServices } from "../services/workspace-services.ts";
 
 type IntakeServices = Pick<WorkspaceServices, "account" | "repo" | "sync" | "noticeQueue">;
 
-/** Takes in a notice that the backend sent while the app is open, once its card is here. A card that stays away is gone. */
+/**
+ * Takes in a notice that the backend sent while the app is open. The card of an agent at work may only come later: its
+ * question is told all the same, and on an account that is not on screen nobody else tells of it.
+ */
 export const receivePushedNotice = async (
   { account, repo, sync, noticeQueue }: IntakeServices,
   { notice, userId }: PushedNotice,
@@ -12,9 +15,10 @@ export const receivePushedNotice = async (
   const isOwn = async (): Promise<boolean> => userId !== null && (await account.userId()) === userId;
   if (!(await isOwn())) return;
   await sync.syncNow(true);
-  const card = await repo.getNode(notice.nodeId);
-  if (card?.canvasId !== notice.canvasId || !(await isOwn())) return;
+  const [card, deletedIds] = await Promise.all([repo.getNode(notice.nodeId), repo.getDeletedNodeIds()]);
+  if (deletedIds.includes(notice.nodeId) || !(await isOwn())) return;
   // What was pushed may be the beginning of the answer, or nothing of it.
-  const answer = notice.kind === "done" && card.status === "done" ? noticePreview(card.assistantMessage) : "";
+  const isAnswered = notice.kind === "done" && card?.status === "done" && card.canvasId === notice.canvasId;
+  const answer = isAnswered ? noticePreview(card.assistantMessage) : "";
   await noticeQueue.receive([answer ? { ...notice, body: answer } : notice]);
 };
