@@ -32,3 +32,11 @@ test("an old app learns of a new version, and hands only the right file to the p
   await page.getByText("Installer opened. Follow the system prompts").waitFor();
   expect((await phone.files()).has("update.apk")).toBe(true);
 });
+
+test("an app that is too old to sign in leads to the new version", async () => {
+  world.backend.releases.latestVersion = "9.0.0";
+  world.backend.models.oldestVersion = "9.0.0";
+  const { page } = await world.openPhone("android", { screen: "phone" });
+  await page.getByRole("button", { name: "Update", exact: true }).tap();
+  await page.getByRole("button", { name: "Download and update" }).waitFor();
+});
