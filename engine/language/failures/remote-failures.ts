@@ -48,6 +48,7 @@ export const remoteFailures = {
   commandUnlisted: ["Command is no longer available", "命令已失效"],
   noCommandResult: ["Command did not return a result", "命令未返回结果"],
   noSessionAnswer: ["Session browser returned no result", "电脑未返回会话信息"],
+  noBrowserResult: ["Claude browser returned no result", "Claude Code 未返回结果"],
   noSessionList: ["Session list unavailable", "无法读取会话列表"],
   noSessionMessages: ["Session history unavailable", "无法读取会话记录"],
   sessionNotImported: ["Session import failed", "会话导入失败"],

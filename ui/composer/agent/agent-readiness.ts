@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from "react";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import type { CardResolution, RemoteDevice } from "#engine/remote/devices/device-records.ts";
-import { isDeviceOnline } from "#engine/remote/devices/resolve-card.ts";
+import { isAgentReady, isDeviceOnline } from "#engine/remote/devices/resolve-card.ts";
 
 interface AgentTarget {
   readonly engine: AgentEngine;
@@ -20,9 +20,8 @@ export const canSendToRemoteAgent = (
 ): boolean => {
   const device = newSession ? chosen : card?.device;
   if (!networkOnline || !device || !isDeviceOnline(device, now)) return false;
-  const { canStart, ready, claudeCode } = device.snapshot;
-  if (newSession ? !canStart : card?.state !== "ready") return false;
-  return (engine === "codex" ? ready : claudeCode?.available) === true;
+  if (newSession ? !device.snapshot.canStart : card?.state !== "ready") return false;
+  return isAgentReady(device, engine);
 };
 
 /** Whether the phone has a network. */

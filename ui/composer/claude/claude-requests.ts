@@ -1,6 +1,8 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import type { ClaudeBrowseRequest } from "#engine/remote/commands/claude-commands.ts";
 import type { RemoteCommandResult } from "#engine/remote/commands/command-result.ts";
 import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { pollRemoteCommand, type RequestOptions } from "#ui/agent/requests/poll-remote-command.ts";
 import { appStore } from "#ui/store/app-store.ts";
@@ -42,7 +44,7 @@ export const requestClaudeBrowse = async (request: ClaudeBrowseRequest, signal?:
   const { device, ...place } = placeInUse();
   const readAnswer = ({ claudeBrowse }: RemoteCommandResult): unknown => {
     if (claudeBrowse) return claudeBrowse;
-    throw new Error("Claude browser returned no result");
+    throw createError(remoteFailures.noBrowserResult);
   };
   return await browse(withTools(device), { ...request, ...place }, { readAnswer, signal });
 };
