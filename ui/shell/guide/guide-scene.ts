@@ -56,6 +56,10 @@ export const isAnswerStage = (stage: OnboardingStage): boolean => answerStages.h
 /** The controls of the composer, each with a note. */
 export const isToolsOverview = ({ stage, toolStep }: GuideScene): boolean => stage === "tools" && toolStep === 0;
 
+/** These stages are about the canvas list, which has to be opened first, or again. */
+export const needsList = ({ stage, canvasListVisible }: GuideScene): boolean =>
+  !canvasListVisible && (stage === "canvas-list" || stage === "activity-box" || stage === "search-box");
+
 /** Whether the guide waits for a message that the composer would send from the right card. */
 export const isInputStage = (scene: GuideScene): boolean =>
   !(scene.needsOpenCard || scene.questionPending || scene.paused || scene.wrongCardSelected) &&

@@ -33,8 +33,12 @@ export const CoachAction = ({ scene, isAnswering, hasFailed, ...actions }: Coach
       </Button>
     );
   }
-  if (stage === "activity-box") return <Waiting>{t("点击全局 Activity", "Click global Activity")}</Waiting>;
-  if (stage === "search-box") return <Waiting>{t("点击侧栏全局 Search", "Click global Search")}</Waiting>;
+  if (canvasListVisible && stage === "activity-box") {
+    return <Waiting>{t("点击全局 Activity", "Click global Activity")}</Waiting>;
+  }
+  if (canvasListVisible && stage === "search-box") {
+    return <Waiting>{t("点击侧栏全局 Search", "Click global Search")}</Waiting>;
+  }
   if (isAnswering) return <Waiting tone="sky">{t("正在生成回答…", "Generating answer…")}</Waiting>;
   return <Waiting>{t("等待你的操作", "Waiting for your action")}</Waiting>;
 };

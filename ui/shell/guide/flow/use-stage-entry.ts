@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from "react";
+import { useEffectEvent, useLayoutEffect } from "react";
 import { appStore, setSettingsOpen } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import type { GuideScene } from "../guide-scene.ts";
@@ -30,8 +30,9 @@ export const useStageEntry = ({ stage, toolStep, startCard }: GuideScene, stageh
     setSettingsOpen(true);
     return whenThere("[data-onboarding-advanced]", (setting) => setting.scrollIntoView({ block: "center" }));
   });
+  // Before anything is drawn, so that the coach does not ask for a list that is about to open by itself.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it runs for each stage and step
-  useEffect(() => enter(), [stage, toolStep]);
+  useLayoutEffect(() => enter(), [stage, toolStep]);
 };
 
 const showOpenCanvasInList = (): void =>

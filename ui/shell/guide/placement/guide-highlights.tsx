@@ -1,6 +1,6 @@
 import { createPortal } from "react-dom";
 import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
-import type { GuideScene } from "../guide-scene.ts";
+import { type GuideScene, needsList } from "../guide-scene.ts";
 import type { GuidePlacement } from "./guide-placement.ts";
 import type { TargetMark } from "./marks/guide-marks.ts";
 import { ScopeHighlight } from "./marks/scope-highlight.tsx";
@@ -19,7 +19,7 @@ interface GuideHighlightsProps {
 /** All that the guide draws over the page besides its coach. It says nothing that the coach does not say too. */
 export const GuideHighlights = ({ scene, placement, onShowCanvas, onOpenCanvasList }: GuideHighlightsProps) => {
   const { marks, rippledCard } = placement;
-  const { stage, paused, canvasListVisible } = scene;
+  const { stage, paused } = scene;
   const showsSwipes = isPhonePlatform() && !paused;
   return (
     <>
@@ -35,9 +35,7 @@ export const GuideHighlights = ({ scene, placement, onShowCanvas, onOpenCanvasLi
       </div>
       {rippledCard && createPortal(ripple, rippledCard)}
       {showsSwipes && stage === "close-detail" && <GuideSwipeDemo kind={stage} onSwipe={onShowCanvas} />}
-      {showsSwipes && stage === "canvas-list" && !canvasListVisible && (
-        <GuideSwipeDemo kind={stage} onSwipe={onOpenCanvasList} />
-      )}
+      {showsSwipes && needsList(scene) && <GuideSwipeDemo kind="canvas-list" onSwipe={onOpenCanvasList} />}
     </>
   );
 };

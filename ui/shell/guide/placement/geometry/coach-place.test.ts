@@ -89,7 +89,7 @@ describe("the coach stands", () => {
     ],
     [
       "below the hand that taps on the global entry",
-      surroundings(phone, { stage: "search-box" }, { anchor: global.area, scopes: [global] }),
+      surroundings(phone, { stage: "search-box", canvasListVisible: true }, { anchor: global.area, scopes: [global] }),
       { left: 12, top: 148 },
     ],
     [
@@ -131,7 +131,7 @@ test("The coach is as wide and as high as the window and the composer allow", ()
   expect([320, 360, 364, 1280].map(widthIn)).toEqual([296, 336, 340, 340]);
   const canvasEntry = { scope: "canvas", area: area(280, 300, 44, 44) } as const;
   const atActivity = { anchor: area(8, 60, 300, 52), scopes: [canvasEntry] };
-  expect(coachWidth(surroundings(phone, { stage: "activity-box" }, atActivity))).toBe(248);
+  expect(coachWidth(surroundings(phone, { stage: "activity-box", canvasListVisible: true }, atActivity))).toBe(248);
 
   const heightAt = (usable: Area, place: Area): number => coachMaxHeight(surroundings(usable, {}, composer(place)));
   expect(heightAt(phone, area(12, 300, 366, 300))).toBe(272);

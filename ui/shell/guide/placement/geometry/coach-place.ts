@@ -1,5 +1,5 @@
 import type { Area } from "#ui/shared/viewport.ts";
-import { type GuideScene, isAnswerStage, isInputStage } from "../../guide-scene.ts";
+import { type GuideScene, isAnswerStage, isInputStage, needsList } from "../../guide-scene.ts";
 import type { ScopeBox } from "../marks/guide-marks.ts";
 import { bottomOf, centreXOf, centreYOf, rightOf, type Size, type Spot, spotInside } from "./areas.ts";
 import { besideComposer, type CoachPlace } from "./beside-composer.ts";
@@ -67,7 +67,8 @@ const findSpot = (around: CoachSurroundings, size: Size, standing: Spot | null):
     : findClearSpot(usable, size, wanted, obstacles);
 };
 
-const showsBothScopes = ({ stage }: GuideScene): boolean => stage === "activity-box" || stage === "search-box";
+const showsBothScopes = (scene: GuideScene): boolean =>
+  !needsList(scene) && (scene.stage === "activity-box" || scene.stage === "search-box");
 
 export const isEntryStage = (scene: GuideScene): boolean => showsBothScopes(scene) || scene.stage === "local-search";
 
@@ -89,8 +90,8 @@ const wantedSpot = (around: CoachSurroundings, size: Size): Spot => {
   };
   if (!anchor) return spot;
 
+  if (needsList(scene)) return spotAtSwipeStrip(usable, size, anchor);
   if (scene.stage === "canvas-list") {
-    if (!scene.canvasListVisible) return spotAtSwipeStrip(usable, size, anchor);
     const hasRoomBeside = usable.width - anchor.width >= size.width + 28;
     return hasRoomBeside ? spot : { ...spot, top: bottomOf(usable) - size.height - margin };
   }

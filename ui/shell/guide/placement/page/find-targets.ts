@@ -1,4 +1,4 @@
-import { type GuideScene, isAnswerStage } from "../../guide-scene.ts";
+import { type GuideScene, isAnswerStage, needsList } from "../../guide-scene.ts";
 import * as page from "./guide-elements.ts";
 
 /** What the stage is about, the best first. What of it is in sight is another question. */
@@ -9,13 +9,14 @@ export const findTargets = (scene: GuideScene, sendReady: boolean): readonly Ele
   if (isAnswerStage(stage)) {
     return watchedCard ? [...page.cardInDetail(watchedCard.nodeId), ...found(cardOf(watchedCard))] : [];
   }
+  if (needsList(scene)) return page.canvasListTabs();
   switch (stage) {
     case "close-detail":
       return found(page.detailCloseButton());
     case "finish":
       return [];
     case "canvas-list":
-      return scene.canvasListVisible ? found(page.canvasList()) : page.canvasListTabs();
+      return found(page.canvasList());
     case "activity-box":
       return page.activityEntries();
     case "search-box":
