@@ -1,16 +1,18 @@
 import { pickText } from "#engine/language/language-store.ts";
 import { guidePrefillPrompt } from "#ui/composer/guide/guide-prompts.ts";
-import type { GuideScene, OnboardingStage } from "../guide-scene.ts";
+import { type GuideScene, needsList, type OnboardingStage } from "../guide-scene.ts";
 
 type Text = readonly [chinese: string, english: string];
 
-export const coachTitle = (scene: GuideScene, sendReady: boolean): string => pickText(...titleOf(scene, sendReady));
+export const coachTitle = (scene: GuideScene, hasFailed: boolean, sendReady: boolean): string =>
+  pickText(...titleOf(scene, hasFailed, sendReady));
 
-const titleOf = (scene: GuideScene, sendReady: boolean): Text => {
-  if (scene.paused) return ["指引在这里等你", "Your guide is paused"];
+const titleOf = (scene: GuideScene, hasFailed: boolean, sendReady: boolean): Text => {
+  // No answer is on its way that the stage's own title could speak of.
+  if (scene.paused || hasFailed) return ["指引在这里等你", "Your guide is paused"];
   if (scene.needsOpenCard) return ["点击卡片，继续追问", "Open the card to continue"];
   if (sendReady) return ["点击发送按钮", "Click the Send button"];
-  if (scene.stage === "canvas-list" && !scene.canvasListVisible) return ["打开画布列表", "Open your canvas list"];
+  if (needsList(scene)) return ["打开画布列表", "Open your canvas list"];
   if (scene.stage === "tools" && scene.toolStep === 6) return ["高级模式", "Advanced mode"];
   return titles[scene.stage];
 };
@@ -61,7 +63,7 @@ const explanationOf = (scene: GuideScene, hasFailed: boolean): Text => {
       "The answer did not finish. Check the app’s message and retry. The guide will wait for a successful answer.",
     ];
   }
-  if (scene.stage === "canvas-list" && !scene.canvasListVisible) {
+  if (needsList(scene)) {
     return [
       "从左侧箭头旁向右滑向屏幕中间，打开画布列表。也可以直接点击左侧箭头。",
       "Swipe right from beside the left arrow toward the middle of the screen to open your canvas list. You can also tap the left arrow.",

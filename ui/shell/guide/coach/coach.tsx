@@ -41,7 +41,7 @@ export const Coach = ({ ref, scene, answer, placement, onClose, ...actions }: Co
     >
       <CoachStep step={stepNumber(scene)} total={stepCount(scene.extraSearchStep)} />
       <div aria-live="polite">
-        <h2>{coachTitle(scene, placement.sendReady)}</h2>
+        <h2>{coachTitle(scene, hasFailed, placement.sendReady)}</h2>
         {(!folds || expanded) && <p className="coach-text">{coachExplanation(scene, hasFailed)}</p>}
       </div>
       {folds && (
