@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { addCloudCanvas, cloudOf, manyCards } from "./cloud-canvases.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
 let world: World;
@@ -46,9 +47,7 @@ test("the coach of the guide finds a place beside the composer in every window, 
   const windows = [upright, { width: 320, height: 640 }, { width: 844, height: 390 }, { width: 1280, height: 860 }];
   for (const window of windows) {
     await page.setViewportSize(window);
-    await expect.poll(() => page.evaluate(misplacement)).toBe(0);
-    await expect.poll(() => page.evaluate(changes)).toBe(0);
-    expect(await page.evaluate(misplacement)).toBe(0);
+    await expect.poll(async () => [await page.evaluate(changes), await page.evaluate(misplacement)]).toEqual([0, 0]);
   }
 
   await page.setViewportSize(upright);
@@ -58,4 +57,28 @@ test("the coach of the guide finds a place beside the composer in every window, 
     await page.setViewportSize({ ...upright, height });
     await expect.poll(() => page.evaluate(misplacement)).toBe(0);
   }
+});
+
+test("a card that the guide points at comes into view below the coach, from however far away", async () => {
+  const person = await world.backend.auth.accounts.create();
+  const { canvasId, cardIds } = await addCloudCanvas(await cloudOf(world, person), "Tides", manyCards(100));
+  const phone = await world.openPhone("android", { screen: "phone" });
+  const { page } = phone;
+  await phone.signIn(person.email);
+  await phone.workspace();
+  await page.locator(".canvas-board[data-zoom]").waitFor();
+
+  // On so large a canvas it is not even on the page.
+  const nodeId = cardIds[99] ?? expect.unreachable();
+  const detail = { canvasId, nodeIds: [nodeId], top: 300, bottom: 800, enlarge: true };
+  await page.evaluate((request) => {
+    window.dispatchEvent(new CustomEvent("mossferry:guide-focus", { detail: request }));
+  }, detail);
+  const card = page.locator(`.react-flow__node[data-id="${nodeId}"]`);
+  await expect
+    .poll(async () => {
+      const { x = 0, y = 0, width = 0, height = 0 } = (await card.boundingBox()) ?? {};
+      return x >= 20 && Math.round(width) === 340 && y >= 300 && y + height <= 800;
+    })
+    .toBe(true);
 });

@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Fingers } from "./fingers.ts";
+import { stretchTimers } from "./stretch-timers.ts";
 import { type Device, openWorld, type Phone, type World } from "./whole-app.ts";
 
 let world: World;
@@ -58,7 +59,17 @@ class Newcomer {
     return this.page.locator(".react-flow__node", { hasText: question });
   }
 
+  async openList(): Promise<void> {
+    const tab = this.page.getByRole("button", { name: "Show canvas list" });
+    const { x, y, width, height } = (await tab.boundingBox()) ?? expect.unreachable();
+    // The hand that shows the swipe lies over it.
+    if (this.byTouch) await this.page.touchscreen.tap(x + width / 2, y + height / 2);
+    else await this.page.mouse.click(x + width / 2, y + height / 2);
+  }
+
   async swipe(row: Locator, way: number): Promise<void> {
+    // A row takes no swipe before the last one is saved.
+    await this.page.locator(".activity-guide").getByText("Waiting for your action").waitFor();
     await this.page.locator("[data-inbox-swipe-action]").waitFor({ state: "detached" });
     const { x, y, width } = (await row.boundingBox()) ?? expect.unreachable();
     const from = { x: x + (width - way) / 2, y: y + 30 };
@@ -108,20 +119,21 @@ test.each(["phone", "wide"] as const)("%s: the guide leads from the first questi
 
   await newcomer.pressCoach("Next");
   await newcomer.at("canvas-list");
-  const tab = page.getByRole("button", { name: "Show canvas list" });
-  const { x, y, width, height } = (await tab.boundingBox()) ?? expect.unreachable();
-  // The hand that shows the swipe lies over it.
-  if (newcomer.byTouch) await page.touchscreen.tap(x + width / 2, y + height / 2);
-  else await page.mouse.click(x + width / 2, y + height / 2);
+  await newcomer.openList();
   await newcomer.pressCoach("Next");
 
   await newcomer.at("activity-box");
+  await newcomer.press(page.getByRole("button", { name: "Hide canvas list" }));
+  await coach.getByRole("heading", { name: "Open your canvas list" }).waitFor();
+  await newcomer.openList();
   await newcomer.press(page.locator('[data-onboarding-activity=""]'));
   const row = page.locator("[data-activity-guide-target] [data-inbox-row]");
   for (const [phase, way] of [200, 200, -200].entries()) {
     await page.locator(`[data-activity-guide-phase="${phase}"]`).waitFor();
     await newcomer.swipe(row, way);
   }
+  await page.locator('[data-activity-guide-phase="3"]').waitFor();
+  expect(await phone.accessibilityFaults()).toEqual([]);
   await newcomer.press(page.getByRole("button", { name: "Continue tour" }));
 
   await newcomer.at("search-box");
@@ -164,6 +176,7 @@ test("whatever goes wrong on the way, there is a way on", async () => {
   await newcomer.at("close-detail");
   await newcomer.press(page.locator("[data-onboarding-close-detail]"));
   await newcomer.at("read");
+  await stretchTimers(page, 20_000);
   await newcomer.press(newcomer.card(overview).getByRole("button", { name: "Delete this card" }));
   await coach.getByText("Your guide is paused").waitFor();
   await newcomer.press(page.locator(".status-stack").getByRole("button", { name: "Undo" }));

@@ -190,8 +190,10 @@ export class Phone {
   async accessibilityFaults(): Promise<readonly string[]> {
     await this.page.evaluate(await readFile(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8"));
     return await this.page.evaluate(async () => {
-      // A colour that is still fading in would be judged as it is halfway.
-      const fading = document.getAnimations().filter((animation) => animation instanceof CSSTransition);
+      // What is still fading in would be judged as it is halfway.
+      const fading = document
+        .getAnimations()
+        .filter(({ effect, playState }) => playState === "running" && effect?.getComputedTiming().endTime !== Infinity);
       await Promise.allSettled(fading.map(({ finished }) => finished));
       const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({
         resultTypes: ["violations"],
