@@ -8,6 +8,7 @@ import { deleteSubtree } from "../editing/card-deletion.ts";
 import { savePosition } from "../editing/card-geometry.ts";
 import { openHeldEngine, taskSaying } from "../testing/held-engine.ts";
 import { cancelNode } from "./cancel-card.ts";
+import { hasLeft } from "./deliver-message.ts";
 import { applyDeliveryProgress } from "./delivery-cards.ts";
 import { send } from "./send-message.ts";
 
@@ -92,6 +93,7 @@ test("a message that fails says why on its card, which cannot be answered and is
   expect(cardIds()).toContain(placeholderId);
   await calls.find("node.send").fail("Computer is offline");
   expect(selected()).toMatchObject({ status: "error", error: "Computer is offline", delivery: { state: "failed" } });
+  expect(hasLeft(selected()?.delivery)).toBe(false);
   const stage = vi.spyOn(api.node, "stageSubtreeDelete");
   await deleteSubtree(placeholderId);
   expect([cardIds(), state().selectedNodeId]).toEqual([["tides", "moon"], "moon"]);

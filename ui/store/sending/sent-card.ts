@@ -32,7 +32,9 @@ export const sentCard = (nodeId: string, { attachments = [], ...request }: Messa
 export const deliveryPlaceholder = (request: MessageRequest): Card => {
   const card = sentCard(`delivery:${newId()}`, request);
   const remoteTarget = request.execution?.remoteTarget;
-  return { ...card, delivery: { state: "sending", startedAt: card.createdAt, ...(remoteTarget && { remoteTarget }) } };
+  // Said from the start: a message that fails before anything was heard of it has not left.
+  const begun = { state: "sending", startedAt: card.createdAt, progress: { phase: "preparing" } } as const;
+  return { ...card, delivery: { ...begun, ...(remoteTarget && { remoteTarget }) } };
 };
 
 export const isPlaceholder = ({ id }: Pick<Card, "id">): boolean => id.startsWith("delivery:");
