@@ -10,7 +10,10 @@ const stacks = new Set<HTMLElement>();
  */
 export const keepControlsClear = (stack: HTMLElement): (() => void) => {
   const canvas = stack.parentElement?.querySelector(".canvas-main");
-  const update = (): void => makeRoom(canvas?.getBoundingClientRect());
+  const update = (): void => {
+    const controls = canvas?.querySelector(".canvas-status-panel")?.getBoundingClientRect();
+    makeRoom(canvas?.getBoundingClientRect(), controls?.right);
+  };
 
   stacks.add(stack);
   const sizes = new ResizeObserver(update);
@@ -26,13 +29,13 @@ export const keepControlsClear = (stack: HTMLElement): (() => void) => {
   };
 };
 
-const makeRoom = (canvas = new DOMRect(0, 0, innerWidth)): void => {
+const makeRoom = (canvas = new DOMRect(0, 0, innerWidth), controlsEnd = 0): void => {
   const shown = [...stacks].map((stack) => stack.getBoundingClientRect()).filter(({ height }) => height > 0);
   // In a wide window those in the corner leave the canvas's own controls alone, which stand on the left.
-  const middle = canvas.left + canvas.width / 2;
+  const end = Math.max(controlsEnd, canvas.left + canvas.width / 2);
   setBottom(
     "--notices-bottom",
-    shown.filter(({ left }) => left <= middle),
+    shown.filter(({ left }) => left <= end),
   );
   setBottom(
     "--notices-over-list",
