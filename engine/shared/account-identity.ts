@@ -1,7 +1,3 @@
-/** Two accounts that are both known and not the same. */
-export const accountsDiffer = (userId: string | null | undefined, otherId: string | null | undefined): boolean =>
-  Boolean(userId && otherId && userId !== otherId);
-
 /** The colour that marks an account wherever several are shown, the same on every device. */
 export const accountColor = (userId: string): string => {
   // FNV-1a, 32 bits.

@@ -1,6 +1,5 @@
 import { expect, test, vi } from "vitest";
 import { openTestDatabases } from "#emulators/phone/testing/open-sqlite.ts";
-import { deepClone } from "#engine/shared/deep-clone.ts";
 import { SqliteStateStorage } from "./sqlite-state-storage.ts";
 import { sampleCard, sampleWorkspace } from "./testing/sample-workspace.ts";
 
@@ -26,7 +25,7 @@ test("writes everything once after a start, and then only what changed", async (
     expect.stringContaining('INSERT INTO app_metadata {"settingsUpdatedAt":{"theme":5},"providerSecrets":[{'),
   ]);
 
-  await storage.save(first, deepClone(first));
+  await storage.save(first, structuredClone(first));
   expect(sent()).toEqual([]);
 
   const answered = { ...first, nodes: first.nodes.with(1, sampleCard("second")), lastMutationAt: 21 };
