@@ -124,3 +124,21 @@ test("what ends, fails and asks finds the user once on each phone, and is read o
   expect(await Promise.all([marks(near), marks(far)])).toEqual([0, 0]);
   expect([...near.printed, ...far.printed].filter((line) => line.startsWith("Uncaught"))).toEqual([]);
 });
+
+test("a notice leaves the deletion in reach that can still be undone", async () => {
+  const person = await world.backend.auth.accounts.create();
+  await world.openComputer(person, { name: "Study" });
+  const note = { question: "Bread", answer: "", parent: null, isNote: true };
+  await addCloudCanvas(await cloudOf(world, person), "Shopping", [note]);
+  const phone = await world.openPhone("android", { screen: "phone" });
+  await phone.signIn(person.email);
+  const { page } = phone;
+  const card = page.locator(".react-flow__node");
+  await card.waitFor();
+  await startAgent(phone, "!ask");
+  await page.getByText("Your answer is needed").waitFor();
+
+  await card.getByRole("button", { name: "Delete this card" }).tap();
+  await page.getByRole("status").getByRole("button", { name: "Undo" }).tap();
+  await card.waitFor();
+});

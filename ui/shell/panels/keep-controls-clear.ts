@@ -30,6 +30,7 @@ export const keepControlsClear = (stack: HTMLElement): (() => void) => {
 };
 
 const makeRoom = (canvas = new DOMRect(0, 0, innerWidth), controlsEnd = 0): void => {
+  partStacks();
   const shown = [...stacks].map((stack) => stack.getBoundingClientRect()).filter(({ height }) => height > 0);
   // In a wide window those in the corner leave the canvas's own controls alone, which stand on the left.
   const end = Math.max(controlsEnd, canvas.left + canvas.width / 2);
@@ -50,6 +51,15 @@ const makeRoom = (canvas = new DOMRect(0, 0, innerWidth), controlsEnd = 0): void
     const over = shown.filter((notice) => notice.left < right && notice.right > left);
     setBottom("--notices-over-dialog", over, layer);
   }
+};
+
+/** In a narrow window the corner reaches to the middle: its notices would cover a deletion that can still be undone. */
+const partStacks = (): void => {
+  const status = document.querySelector(".status-stack")?.getBoundingClientRect();
+  const corner = document.querySelector<HTMLElement>(".notice-stack");
+  if (!status || !corner) return;
+  const meets = status.height > 0 && status.right > corner.getBoundingClientRect().left;
+  setBottom("--status-bottom", meets ? [status] : [], corner);
 };
 
 const setBottom = (
