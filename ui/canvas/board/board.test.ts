@@ -4,7 +4,7 @@ import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { type Card, initialAppState, type PendingNodeDelete } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { Board } from "./board.ts";
-import { fitOnFirstShow, keepCardsInSight, serveFocusRequests } from "./view/fits.ts";
+import { fitOnFirstShow, keepCardsInSight, serveFocusRequests, viewOfAllCards } from "./view/fits.ts";
 import { revealLostCards } from "./view/reveal.ts";
 import type { Viewport } from "./view/view-geometry.ts";
 import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts";
@@ -159,6 +159,16 @@ describe("the view", () => {
     board.sizeChanged({ width: 844, height: 390 });
     rest();
     expect(board.camera.viewport).toEqual({ x: 422 - 170, y: 195 - 380, zoom: 1 });
+  });
+
+  test("of a tall canvas begins below the status panel, where there is room", () => {
+    const board = openBoard(chain(8), null);
+    ends.push(fitOnFirstShow(board));
+    measure(board, 200);
+    rest();
+    expect(board.camera.viewport.y).toBeCloseTo(72);
+    board.sizeChanged({ width: 844, height: 390 });
+    expect(viewOfAllCards(board.store.getState())?.y).toBeCloseTo((390 - 390 / 1.15) / 2);
   });
 
   test("goes to a card that is asked for, however far away, once it is there", () => {

@@ -3,15 +3,20 @@ import { appStore } from "#ui/store/app-store.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNodes, boundsOf } from "../cards/board-nodes.ts";
 import { guideAnimationOptions, isGuideFraming, isGuideOpen } from "./guide-stage.ts";
-import { revealCard } from "./reveal.ts";
-import { fittedTo, type Rect, rectsOverlap, shownArea, type Viewport } from "./view-geometry.ts";
+import { margins, revealCard } from "./reveal.ts";
+import { fittedTo, panBy, type Rect, rectsOverlap, shownArea, type Viewport } from "./view-geometry.ts";
 
 const paddingAroundAll = 0.15;
 const paddingAroundOne = 0.2;
 
+/** In the middle, unless the uppermost card would lie under the status panel there and has room to make way for it. */
 export const viewOfAllCards = ({ nodes, size }: BoardState): Viewport | null => {
   const bounds = boundsOf(nodes);
-  return bounds && size && fittedTo(bounds, size, paddingAroundAll);
+  if (!bounds || !size) return null;
+  const viewport = fittedTo(bounds, size, paddingAroundAll);
+  const spareAbove = (size.height - bounds.height * viewport.zoom) / 2;
+  const missing = margins.top - spareAbove;
+  return missing > 0 && missing < spareAbove ? panBy(viewport, 0, missing) : viewport;
 };
 
 const viewOfCard = ({ nodes, size }: BoardState, nodeId: string): Viewport | null => {

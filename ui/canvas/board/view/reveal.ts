@@ -9,7 +9,7 @@ import { panBy, type Rect, rectContains, rectsOverlap, shownArea, type Viewport 
 const revealMs = 280;
 
 /** In screen pixels: the room of the status panel above, and of the zoom buttons and the minimap below. */
-const margins = { top: 72, side: 24, bottom: 176 };
+export const margins = { top: 72, side: 24, bottom: 176 };
 
 /** Moves the view no further than it takes to show the card clear of what floats over the canvas. The zoom stays. */
 export const revealCard = ({ store, camera }: Board, nodeId: string): void => {
