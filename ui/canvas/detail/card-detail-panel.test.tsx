@@ -116,3 +116,16 @@ test("a card that cannot be drawn leaves a way back and a way out", () => {
   expect(textsOf(".detail-question")).toEqual(["a"]);
   logged.mockRestore();
 });
+
+test("whoever closes the panel by keys goes on at its card on the canvas", () => {
+  show(cardOf("a"));
+  const card = document.createElement("div");
+  card.className = "react-flow__node";
+  card.dataset.id = "a";
+  card.tabIndex = 0;
+  document.body.append(card);
+  screen.getByRole("button", { name: "Close" }).focus();
+  cleanup();
+  expect(document.activeElement).toBe(card);
+  card.remove();
+});

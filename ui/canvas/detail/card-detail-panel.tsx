@@ -20,6 +20,7 @@ import { ResizeHandle } from "./size/resize-handle.tsx";
 import { type ChangeFontSize, useFontSize, useFullScreen, usePreferredWidth } from "./size/use-detail-size.ts";
 import { clampSelectionToBlock } from "./touch/clamp-selection.ts";
 import { useSlideOut } from "./touch/use-slide-out.ts";
+import { useFocusReturn } from "./use-focus-return.ts";
 import "./card-detail-panel.css";
 
 export interface CardDetailPanelProps extends SentCardRequest {
@@ -101,6 +102,7 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef, guideActive
   const hasAnswer = useAppStore(({ nodes }) => Boolean(nodes.get(cardId)?.assistantMessage));
   useChatRenderedSignal(cardId, hasAnswer);
   useSlideOut(panelRef, onClose);
+  useFocusReturn(panelRef);
   useEffect(
     () => (isPhonePlatform() && scrollerRef.current ? clampSelectionToBlock(scrollerRef.current) : undefined),
     [],

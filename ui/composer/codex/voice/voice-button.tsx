@@ -12,10 +12,15 @@ export const VoiceButton = ({ onCardCreated }: Pick<VoiceConversation, "onCardCr
   const { available, phase, error, start, end } = useVoiceConversation();
   const hasBegun = phase !== "idle" && phase !== "starting";
   const isBusy = phase === "starting" || phase === "connecting";
+  const isPassing = phase === "starting" || phase === "ending";
   const name = hasBegun ? t("结束语音对话", "End voice conversation") : t("开始语音对话", "Start voice conversation");
   const words = (): string => {
     if (phase === "ending") return t("正在结束…", "Ending…");
     return hasBegun ? t("结束语音", "End voice") : t("语音", "Voice");
+  };
+  const press = (): void => {
+    if (hasBegun) end();
+    else void start(onCardCreated);
   };
   return (
     <>
@@ -30,8 +35,10 @@ export const VoiceButton = ({ onCardCreated }: Pick<VoiceConversation, "onCardCr
         }
         aria-pressed={hasBegun}
         aria-busy={isBusy}
-        disabled={hasBegun ? phase === "ending" : isBusy || !available}
-        onClick={() => (hasBegun ? end() : void start(onCardCreated))}
+        disabled={phase === "idle" && !available}
+        // Really disabled for that moment, it would lose the focus, and the keys their place.
+        aria-disabled={isPassing || undefined}
+        onClick={() => isPassing || press()}
       >
         {isBusy ? <span className="speech-spinner" aria-hidden="true" /> : <ActionIcon kind="dictation" />}
         <span>{words()}</span>
