@@ -22,6 +22,8 @@ interface ActivityCenterProps {
 }
 
 const dialogCode = lateCode(() => import("./dialog/activity-dialog.tsx"));
+/** To go through a long inbox takes a while, which the workspace need not wait for. The engine keeps the news until then. */
+const firstViewMs = 300;
 const close = (): void => activityInboxStore.setOpen(false);
 const openNothing = (): void => {};
 
@@ -69,7 +71,16 @@ export const ActivityCenter = ({
 
 const useNotices = (detailVisible: boolean, openCardOf: (notice: NoticeTarget) => void): void => {
   const isDetailVisible = useEffectEvent(() => detailVisible);
-  useEffect(() => subscribeToNotices(() => isDetailVisible()), []);
+  useEffect(() => {
+    let unsubscribe = (): void => {};
+    const timer = setTimeout(() => {
+      unsubscribe = subscribeToNotices(() => isDetailVisible());
+    }, firstViewMs);
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+    };
+  }, []);
 
   // A notification that was tapped in the system waits for this, also while the app starts.
   useEffect(() => api.notifications.onOpen(openCardOf), [openCardOf]);
