@@ -15,6 +15,7 @@ import { openScriptPage } from "../tests/script-page.ts";
 import { screens } from "../tests/whole-app.ts";
 import type {} from "./activity/activity-page.tsx";
 import { slowDown } from "./canvas/page-watching.ts";
+import { median } from "./shared/median.ts";
 
 /**
  * How often the activity and the canvas list render for the words of an answer, beside 2,000 cards and 200 notices; what a
@@ -40,7 +41,6 @@ const { keepInbox } = await import("#ui/shell/activity/inbox/keep-inbox.ts");
 const { searchCanvases } = await import("#ui/shell/search/search-canvases.ts");
 const { searchableNodeFields } = await import("#ui/shell/search/search-snippet.ts");
 
-const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
 const timeOf = async (work: () => Promise<unknown>): Promise<number> => {
   const start = performance.now();
   await work();

@@ -18,6 +18,7 @@ import { openWorld } from "../tests/whole-app.ts";
 import { LargeComputer } from "./agents/large-computer.ts";
 import type { TransferPage } from "./agents/transfer-page.ts";
 import { traceTasks } from "./chat/page-tasks.ts";
+import { median } from "./shared/median.ts";
 
 /**
  * Agents on a computer whose report is 100 kB long, with 50 ms for each request: how long a message takes to its confirmed
@@ -32,9 +33,6 @@ const firstPauseMs = 250;
 const fileBytes = 50 * mebibyte;
 /** Until the canvas is drawn and synced. */
 const settlingMs = 10_000;
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
 
 const timeOf = async (work: () => Promise<unknown>): Promise<number> => {
   const startedAt = performance.now();

@@ -9,6 +9,7 @@ import { Fingers, type Point } from "../tests/fingers.ts";
 import { openScriptPage } from "../tests/script-page.ts";
 import { openWorld, screens, type World } from "../tests/whole-app.ts";
 import { framesPerSecond, slowDown, timeOpening, watchChanges } from "./canvas/page-watching.ts";
+import { median } from "./shared/median.ts";
 
 /**
  * A canvas of 1,000 cards in the built app, on a phone whose processor is slowed four times, beside the bare node-graph
@@ -122,9 +123,6 @@ const perform = async (page: Page, gesture: Gesture): Promise<number> => {
   if ((await viewOf()) === before) throw new Error("The fingers did not move the canvas");
   return frames;
 };
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
 
 const compare = (ours: readonly number[], bare: readonly number[], unit: string): string =>
   `${median(ours).toFixed(0)} ${unit}, ${(median(ours) / median(bare)).toFixed(2)} times the bare ${median(bare).toFixed(0)}`;

@@ -3,6 +3,7 @@ import { launchBrowser } from "../tests/browser.ts";
 import { type BenchSite, openBenchSite } from "./chat/bench-site.ts";
 import type { CallTimes, ChatBench, MessageTimes, Strain } from "./chat/browser-page.ts";
 import { traceTasks } from "./chat/page-tasks.ts";
+import { median } from "./shared/median.ts";
 
 /**
  * A chat in the built app in a real browser, on a workspace of 5,000 cards: when the client library is loaded; what a
@@ -39,9 +40,6 @@ const reportLoading = async (page: Page, { loaded }: BenchSite): Promise<void> =
   console.log(`the app starts with ${atStart} kB of script, without the client library`);
   console.log(`the first message loads ${kilobytes() - atStart} kB, and is asked after ${toRequest.toFixed(0)} ms`);
 };
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
 
 const reportCallTimes = async (page: Page): Promise<void> => {
   const messages: MessageTimes[] = [];

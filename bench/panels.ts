@@ -10,6 +10,7 @@ import { launchBrowser } from "../tests/browser.ts";
 import { openScriptPage } from "../tests/script-page.ts";
 import { screens } from "../tests/whole-app.ts";
 import { slowDown } from "./canvas/page-watching.ts";
+import { median } from "./shared/median.ts";
 
 /**
  * The agents' panels on a phone whose processor is slowed four times: how much longer a diff of 10,000 lines takes to show
@@ -17,9 +18,6 @@ import { slowDown } from "./canvas/page-watching.ts";
  * a phone reads while it waits for a computer that has just answered with ten large panels.
  */
 const rounds = 9;
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
 
 process.env.NODE_ENV = "production";
 const browser = await launchBrowser();

@@ -15,6 +15,7 @@ import { emptyWorkspaceState, type WorkspaceState } from "#engine/store/records/
 import { SqliteStateStorage } from "#engine/store/storage/sqlite-state-storage.ts";
 import { sampleCanvas, sampleNode } from "#engine/store/testing/sample-records.ts";
 import { launchBrowser } from "../tests/browser.ts";
+import { median } from "./shared/median.ts";
 
 /**
  * The start of the built app on a processor slowed four times: from opening the page to the installed `api` and to
@@ -138,9 +139,6 @@ const startApp = async (
   if (found.length !== stored) throw new Error(`The app started with ${found.length} of ${stored} cards`);
   return { ...start, ...saves };
 };
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
 
 const compressedSize = async (file: string): Promise<number> => gzipSync(await readFile(file)).length;
 

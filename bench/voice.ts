@@ -4,6 +4,7 @@ import { maxDictationSeconds } from "#ui/composer/dictation/encode-wav.ts";
 import { openScriptPage } from "../tests/script-page.ts";
 import { openWorld, type Phone, type World } from "../tests/whole-app.ts";
 import { traceTasks } from "./chat/page-tasks.ts";
+import { median } from "./shared/median.ts";
 import type {} from "./voice/recording-page.ts";
 
 /**
@@ -12,9 +13,6 @@ import type {} from "./voice/recording-page.ts";
  * longest recordings take longer to check and encode, for their length, than short ones.
  */
 const rounds = 9;
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
 
 const press = (page: Page): Promise<void> => page.locator(".composer-dictation").click();
 const phase = (page: Page, name: string): Promise<void> =>

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { openAgent } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
 let world: World;
@@ -8,19 +9,7 @@ beforeAll(async () => {
 afterAll(() => world?.close());
 
 test("Claude Code works on a computer, hears what is said meanwhile, and goes on after a stop", async () => {
-  const person = await world.backend.auth.accounts.create();
-  await world.openComputer(person, { name: "Study" });
-  const phone = await world.openPhone("android", { screen: "phone" });
-  await phone.signIn(person.email);
-  const { page } = phone;
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const message = page.locator(".composer-shell textarea");
-  const answer = page.locator(".detail-turn").last();
-
-  await button("Agent").click();
-  await button("Claude Code").click();
-  await page.getByRole("combobox", { name: "Execution computer" }).click();
-  await page.getByRole("option", { name: "Study" }).click();
+  const { phone, page, button, field: message, answer } = await openAgent(world, "Claude Code");
   await message.fill("!long 30000 100");
   expect(await phone.accessibilityFaults()).toEqual([]);
   await button("Send").click();

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { projectPath } from "#emulators/computer/home/home-folder.ts";
+import { openAgent } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
 let world: World;
@@ -12,18 +13,7 @@ test.each([
   ["phone", "dark"],
   ["wide", "light"],
 ] as const)("Codex reads a file, hears a thought, and gives a refused task back: %s, %s", async (screen, theme) => {
-  const person = await world.backend.auth.accounts.create();
-  const computer = await world.openComputer(person, { name: "Study" });
-  const phone = await world.openPhone("android", { screen, theme });
-  await phone.signIn(person.email);
-  const { page } = phone;
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const message = page.locator(".composer-shell textarea");
-  const answer = page.locator(".detail-turn").last();
-
-  await button("Agent").click();
-  await page.getByRole("combobox", { name: "Execution computer" }).click();
-  await page.getByRole("option", { name: "Study" }).click();
+  const { computer, phone, page, button, field: message, answer } = await openAgent(world, "Codex", { screen, theme });
   await message.click();
   await page.keyboard.type("Read @read");
   await page.getByRole("option", { name: "README.md" }).waitFor();

@@ -1,25 +1,27 @@
+import type { Locator } from "playwright-core";
 import type { Device, World } from "./whole-app.ts";
 
 /** A new account's phone, with an agent chosen on its computer. */
 export const openAgent = async (
   world: World,
   engine: "Codex" | "Claude Code",
-  { theme }: Pick<Device, "theme"> = {},
+  { screen = "phone", theme }: Pick<Device, "screen" | "theme"> = {},
 ) => {
   const person = await world.backend.auth.accounts.create();
   const computer = await world.openComputer(person, { name: "Study" });
-  const phone = await world.openPhone("android", { screen: "phone", theme });
+  const phone = await world.openPhone("android", { screen, theme });
   await phone.signIn(person.email);
   const { page } = phone;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const field = page.locator(".composer-shell textarea");
-  await button("Agent").tap();
+  const press = (control: Locator) => (screen === "phone" ? control.tap() : control.click());
+  await press(button("Agent"));
   if (engine !== "Codex") {
-    await button(engine).tap();
+    await press(button(engine));
     await button("Batch").waitFor();
   }
-  await page.getByRole("combobox", { name: "Execution computer" }).tap();
-  await page.getByRole("option", { name: "Study" }).tap();
+  await press(page.getByRole("combobox", { name: "Execution computer" }));
+  await press(page.getByRole("option", { name: "Study" }));
   return {
     ...{ computer, phone, page, button, field },
     answer: page.locator(".detail-turn").last(),

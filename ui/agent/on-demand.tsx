@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { createSerialQueue, memoizeSuccess, nextTask } from "#engine/shared/async.ts";
+import { afterFirstView } from "#ui/shared/frame-delay.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
 
@@ -26,18 +27,12 @@ interface OnDemandProps<Module> {
   readonly children: (module: Module) => ReactNode;
 }
 
-/** Long enough for what is on screen to be drawn first. */
-const fetchAheadDelayMs = 300;
 /** One part after the other, so that a slow phone has time for taps between them. */
 const fetchingAhead = createSerialQueue();
 
 /** Loads code that is likely to be needed soon. If it does not come, its first use asks for it again. */
 export const useFetchAhead = ({ load }: Pick<LateCode<unknown>, "load">): void => {
-  useEffect(() => {
-    const fetchAhead = () => fetchingAhead(() => load().then(nextTask, () => undefined));
-    const timer = setTimeout(fetchAhead, fetchAheadDelayMs);
-    return () => clearTimeout(timer);
-  }, [load]);
+  useEffect(() => afterFirstView(() => void fetchingAhead(() => load().then(nextTask, () => undefined))), [load]);
 };
 
 /** Shows nothing until the code is there. If it does not come, the banner says why. */

@@ -31,3 +31,12 @@ const afterFrames = (count: number, callback: () => void, frames: FrameSource): 
     request = null;
   };
 };
+
+/** Long enough for what is on screen to be drawn first, also where nothing is drawn because the app is out of sight. */
+const firstViewMs = 300;
+
+/** For what the first look at a view can do without. Returns the function that calls it off. */
+export const afterFirstView = (callback: () => void): (() => void) => {
+  const timer = setTimeout(callback, firstViewMs);
+  return () => clearTimeout(timer);
+};

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useState } from "react";
 import { useStore } from "zustand";
 import { lateCode, OnDemand, useFetchAhead } from "#ui/agent/on-demand.tsx";
+import { afterFirstView } from "#ui/shared/frame-delay.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import type { ActivityFilter } from "./dialog/activity-list.ts";
@@ -22,8 +23,6 @@ interface ActivityCenterProps {
 }
 
 const dialogCode = lateCode(() => import("./dialog/activity-dialog.tsx"));
-/** To go through a long inbox takes a while, which the workspace need not wait for. The engine keeps the news until then. */
-const firstViewMs = 300;
 const close = (): void => activityInboxStore.setOpen(false);
 const openNothing = (): void => {};
 
@@ -73,11 +72,12 @@ const useNotices = (detailVisible: boolean, openCardOf: (notice: NoticeTarget) =
   const isDetailVisible = useEffectEvent(() => detailVisible);
   useEffect(() => {
     let unsubscribe = (): void => {};
-    const timer = setTimeout(() => {
+    // To go through a long inbox takes a while, and the engine keeps the news until then.
+    const callOff = afterFirstView(() => {
       unsubscribe = subscribeToNotices(() => isDetailVisible());
-    }, firstViewMs);
+    });
     return () => {
-      clearTimeout(timer);
+      callOff();
       unsubscribe();
     };
   }, []);

@@ -1,5 +1,7 @@
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { pickText } from "#engine/language/language-store.ts";
 import type { ReviewTarget, TurnCommand } from "#engine/remote/commands/envelope.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { assertIdle, confirmHere, hasCompany } from "../../agent/commands/command-guards.ts";
@@ -30,7 +32,7 @@ export const assertCodexCommandReady = (): void => {
 
 export const runCodexInit = async (typed: string, onSent: OnSent): Promise<unknown> => {
   assertCodexCommandReady();
-  if (typed) throw new Error("/init does not accept arguments");
+  if (typed) throw createError(remoteFailures.commandTakesNothing, { command: "/init" });
   const question = pickText(
     "让 Codex 检查当前项目并创建或完善 AGENTS.md？",
     "Ask Codex to inspect this project and create or improve AGENTS.md?",
