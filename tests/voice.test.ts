@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { VoiceTrouble } from "#emulators/computer/voice/voice-conversations.ts";
+import type { VoiceTrouble } from "#emulators/computer/computer-faults.ts";
 import { openAgent } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
 

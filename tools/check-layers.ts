@@ -94,7 +94,9 @@ const circles = (graph: ReadonlyMap<string, readonly string[]>): readonly string
 };
 
 if (import.meta.main) {
-  const files = globSync("{page,engine,ui}/**/*.{ts,tsx}").map((file) => [file, readFileSync(file, "utf8")] as const);
+  const files = globSync("{page,engine,ui,emulators}/**/*.{ts,tsx}").map(
+    (file) => [file, readFileSync(file, "utf8")] as const,
+  );
   const faults = layerFaults(new Map(files));
   for (const fault of faults) console.error(fault);
   if (faults.length > 0) process.exit(1);

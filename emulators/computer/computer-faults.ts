@@ -1,5 +1,3 @@
-import type { VoiceTrouble } from "./voice/voice-conversations.ts";
-
 /** What goes wrong with a computer. */
 export interface ComputerFaults {
   /** It neither hears nor says anything. */
@@ -42,6 +40,10 @@ export const noFaults: ComputerFaults = {
   isOdd: false,
   voice: null,
 };
+
+/** What goes wrong when somebody wants to talk. */
+export const voiceTroubles = ["old", "refused", "wordless", "lost"] as const;
+export type VoiceTrouble = (typeof voiceTroubles)[number];
 
 /** For `delayMs`: the longest time that a timer can wait. */
 export const never = 2 ** 31 - 1;

@@ -97,3 +97,10 @@ declare global {
     emulatedPhoneSetup?: PhoneSetup;
   }
 }
+
+/** What the server tells the page about itself. */
+export interface PhoneSettings {
+  /** Where emulated origins are served. */
+  readonly routes: Readonly<Record<string, string>>;
+  readonly version: string;
+}

@@ -1,7 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { pickLanguage } from "#engine/language/language-store.ts";
-import type { Language } from "#engine/shared/language-choice.ts";
-import { choicePage } from "../site/choice-page.ts";
+import { choicePage, type SignInView } from "../site/choice-page.ts";
 import { invalidLinkPage } from "../site/invalid-link-page.ts";
 import type { Account, AccountStore } from "./accounts.ts";
 import { type AuthorizeRequest, callbackUrl, readAuthorizeRequest } from "./authorize-request.ts";
@@ -21,11 +20,6 @@ export interface SignIn {
 
 export interface CodeHolder extends Pick<AuthorizeRequest, "clientId" | "redirectUri"> {
   readonly verifier: string;
-}
-
-export interface SignInView {
-  readonly language: Language;
-  readonly mode: "sign-in" | "add-account";
 }
 
 export const createSignIn = (accounts: AccountStore): SignIn => {

@@ -1,8 +1,13 @@
 import { pickLanguage } from "#engine/language/language-store.ts";
+import type { Language } from "#engine/shared/language-choice.ts";
 import type { Account } from "../auth/accounts.ts";
-import type { SignInView } from "../auth/sign-in.ts";
 import { type Html, html } from "./html.ts";
 import { pageResponse } from "./page.ts";
+
+export interface SignInView {
+  readonly language: Language;
+  readonly mode: "sign-in" | "add-account";
+}
 
 /**
  * One press on an account, or on a new one, leads back to the app. The likely choice comes first. The form names no

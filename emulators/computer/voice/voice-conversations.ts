@@ -1,15 +1,12 @@
 import type { CommandPanelRequest } from "#engine/remote/commands/codex-panels.ts";
 import { requireValue } from "#engine/shared/async.ts";
+import type { VoiceTrouble } from "../computer-faults.ts";
 import {
   openVoiceConversation,
   type VoiceCall,
   type VoiceConversation,
   type VoiceReport,
 } from "./voice-conversation.ts";
-
-/** What goes wrong when somebody wants to talk. */
-export const voiceTroubles = ["old", "refused", "wordless", "lost"] as const;
-export type VoiceTrouble = (typeof voiceTroubles)[number];
 
 /** The spoken conversations with the agents of one computer, by the ids that phones give them. */
 export class VoiceConversations {

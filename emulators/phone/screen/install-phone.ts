@@ -1,18 +1,12 @@
 import { ownPaths } from "../bridge/own-paths.ts";
 import type { PhonePlatform } from "../bridge/plugin-calls.ts";
 import { pluginHeaders } from "../bridge/plugin-headers.ts";
+import type { PhoneSettings } from "../emulated-phone.ts";
 import { installPlugins } from "./install-plugins.ts";
 import { openNativePort } from "./native-port.ts";
 import { createOverlays, type Overlays, phoneText } from "./overlays.ts";
 import { PluginBridge } from "./plugin-bridge.ts";
 import { installWebViewNetwork } from "./web-view-network.ts";
-
-/** What the server tells the page about itself. */
-export interface PhoneSettings {
-  /** Where emulated origins are served. */
-  readonly routes: Readonly<Record<string, string>>;
-  readonly version: string;
-}
 
 /**
  * Turns this window into a phone before any script of the page has run: everything that the public bridge script looks

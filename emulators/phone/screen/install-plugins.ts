@@ -1,5 +1,4 @@
-import type { EmulatedPhone } from "../emulated-phone.ts";
-import type { PhoneSettings } from "./install-phone.ts";
+import type { EmulatedPhone, PhoneSettings } from "../emulated-phone.ts";
 import type { Overlays } from "./overlays.ts";
 import type { PluginBridge } from "./plugin-bridge.ts";
 import { installApp } from "./plugins/app.ts";

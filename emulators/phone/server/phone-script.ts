@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
-import type { PhoneSettings } from "../screen/install-phone.ts";
+import type { PhoneSettings } from "../emulated-phone.ts";
 
 const entry = fileURLToPath(new URL("../screen/install-phone.ts", import.meta.url));
 const { resolve } = createRequire(import.meta.url);

@@ -1,5 +1,4 @@
-import { type ComputerFaults, never } from "../../computer-faults.ts";
-import { voiceTroubles } from "../../voice/voice-conversations.ts";
+import { type ComputerFaults, never, voiceTroubles } from "../../computer-faults.ts";
 
 export interface Trouble {
   /** In Chinese and in English. */
