@@ -48,13 +48,13 @@ const unusedCanvasParts = (): Plugin => ({
   name: "unused-canvas-parts",
   transform: {
     filter: { id: /@xyflow\/react\/dist\/index\.js$/ },
-    handler: (code) => ({
-      code: code.replace(
-        /([\w$]+)\.displayName=`\w+`;(const|var) ([\w$]+)=([\w$]+)\(\1\)/g,
-        "$2 $3=/* @__PURE__ */$4($1)",
-      ),
-      map: null,
-    }),
+    handler: (code) => {
+      const named = /([\w$]+)\.displayName=`\w+`;(const|var) ([\w$]+)=([\w$]+)\(\1\)/g;
+      const marked = code.replace(named, "$2 $3=/* @__PURE__ */$4($1)");
+      if (marked === code)
+        throw new Error("The canvas library names its components in another way now: adapt the pattern.");
+      return { code: marked, map: null };
+    },
   },
 });
 

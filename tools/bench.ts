@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
+import { needChromium } from "./install-browsers.ts";
 
 /** Lists what is measured, and measures what is named: "npm run bench -- start canvas", or "all". */
 const names = readdirSync("bench")
@@ -25,9 +26,10 @@ if (chosen.length === 0) {
   console.log("\nnpm run bench -- <name> … runs the named ones, one after the other; “all” runs every one.");
 }
 
+const env = chosen.length > 0 ? { ...process.env, CHROMIUM_PATH: needChromium() } : process.env;
 const failed = chosen.filter((name) => {
   console.log(`\n== ${name}\n`);
-  return spawnSync(process.execPath, [`bench/${name}.ts`], { stdio: "inherit" }).status !== 0;
+  return spawnSync(process.execPath, [`bench/${name}.ts`], { stdio: "inherit", env }).status !== 0;
 });
 if (failed.length > 0) {
   console.error(`\nFailed: ${failed.join(", ")}`);
