@@ -20,6 +20,7 @@ test.each([
 test.each([
   ["formulas that do not close", "\\(a\nb\\) and \\[ c"],
   ["code that is still being written", "```js\n/\\(a\\)/"],
+  ["code in the first line that is still being written", "`ls` lists the files, and `cd"],
   ["code between tildes", "~~~\n\\[a\\]\n~~~"],
   ["TeX's own line break with a distance", "$$\na \\\\[2pt] b\n$$\n\nand \\] later"],
   ["double dollar signs that belong to different paragraphs", "The shell's id is $$.\n\nPrint $$"],

@@ -78,7 +78,7 @@ const fencedSpan = (text: string, fence: string, start: number, find: Finder): S
 /** Closed by a row of just as many backticks in the same paragraph. */
 const codeSpan = (text: string, mark: string, start: number, find: Finder): Span | null => {
   let close = find(mark, start + mark.length);
-  while (text[close + mark.length] === "`") {
+  while (close >= 0 && text[close + mark.length] === "`") {
     const [row = ""] = /^`+/.exec(text.slice(close, close + longestMargin)) ?? [];
     close = find(mark, close + row.length);
   }
