@@ -13,10 +13,8 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-const files = [
-  { name: "boat.png", mimeType: "image/png", buffer: Buffer.from(pngFile(40, 30)) },
-  { name: "tides.pdf", mimeType: "application/pdf", buffer: Buffer.from(pdfFile(400)) },
-];
+const photo = { name: "boat.png", mimeType: "image/png", buffer: Buffer.from(pngFile(40, 30)) };
+const paper = { name: "tides.pdf", mimeType: "application/pdf", buffer: Buffer.from(pdfFile(400)) };
 
 /** A new canvas, and the last of the models that the provider lists. */
 const placeFor = (providerName: string) =>
@@ -39,7 +37,10 @@ test.each(builtInProviders)("$name streams the answer of a model that it lists",
 
 // In a browser, because the backend must permit every header that the client library adds for files and tools.
 test.each(["OpenAI", "Claude", "Gemini", "豆包"])("%s searches the web and reads files", async (name) => {
+  const readsPdfs = name !== "豆包";
+  const files = readsPdfs ? [photo, paper] : [photo];
   const { card } = await phone.ask({ ...(await placeFor(name)), content: "What are these?", files, webSearch: true });
-  expect(card.assistantMessage).toMatch(/PNG \| 24 B \| 40 × 30 [\s\S]* PDF \| 400 B /);
+  expect(card.assistantMessage).toContain("| PNG | 24 B | 40 × 30 |");
+  if (readsPdfs) expect(card.assistantMessage).toContain("| PDF | 400 B |");
   expect(card.sources).not.toEqual([]);
 });

@@ -13,20 +13,18 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-const files = [
-  { name: "boat.png", mimeType: "image/png", buffer: Buffer.from(pngFile(40, 30)) },
-  { name: "tides.pdf", mimeType: "application/pdf", buffer: Buffer.from(pdfFile(400)) },
-];
+const photo = { name: "boat.png", mimeType: "image/png", buffer: Buffer.from(pngFile(40, 30)) };
+const paper = { name: "tides.pdf", mimeType: "application/pdf", buffer: Buffer.from(pdfFile(400)) };
 
 test.each([
-  { type: "openai", path: "openai/v1", model: "gpt-6-luna", searches: true },
-  { type: "anthropic", path: "anthropic/v1", model: "claude-haiku-5-5", searches: true },
-  { type: "google", path: "gemini/v1beta", model: "gemini-3.8-flash", searches: true },
-  { type: "openai-compatible", path: "zhipu/api/paas/v4", model: "glm-5.3", searches: false },
-  { type: "ollama", path: "ollama/v1", model: "qwen3", searches: false },
+  { type: "openai", path: "openai/v1", model: "gpt-6-luna", searches: true, readsPdfs: true },
+  { type: "anthropic", path: "anthropic/v1", model: "claude-haiku-5-5", searches: true, readsPdfs: true },
+  { type: "google", path: "gemini/v1beta", model: "gemini-3.8-flash", searches: true, readsPdfs: true },
+  { type: "openai-compatible", path: "zhipu/api/paas/v4", model: "glm-5.3", searches: false, readsPdfs: false },
+  { type: "ollama", path: "ollama/v1", model: "qwen3", searches: false, readsPdfs: false },
 ] as const)(
   "with the user's own key, $type thinks, searches and reads files",
-  async ({ type, path, model, searches }) => {
+  async ({ type, path, model, searches, readsPdfs }) => {
     const baseUrl = `https://models.mossferry.test/${path}`;
     const place = await phone.page.evaluate(
       async (request) => ({
@@ -35,6 +33,7 @@ test.each([
       }),
       { type, baseUrl, name: type, apiKey: `sk-${type}`, models: [model] },
     );
+    const files = readsPdfs ? [photo, paper] : [photo];
     const question = { ...place, model, parentId: null, content: "What are these?", files };
     const { card, thoughts, text } = await phone.ask({ ...question, webSearch: searches, reasoningEffort: "high" });
     expect(card).toMatchObject({
@@ -42,7 +41,8 @@ test.each([
       assistantMessage: text.join(""),
       reasoningMessage: thoughts.join(""),
     });
-    expect(card.assistantMessage).toMatch(/PNG \| 24 B \| 40 × 30 [\s\S]* PDF \| 400 B /);
+    expect(card.assistantMessage).toContain("| PNG | 24 B | 40 × 30 |");
+    if (readsPdfs) expect(card.assistantMessage).toContain("| PDF | 400 B |");
     expect([card.reasoningMessage !== "", card.sources.length > 0]).toEqual([true, searches]);
     const received = world.network.faults
       .received({ host: "models", path })

@@ -251,6 +251,7 @@ test("a paper and pasted pictures go with a message, and however many they are, 
   await page.keyboard.press("Enter");
   await person.button("Open attachment arxiv-2401.00001v2.pdf").waitFor();
 
+  await person.choose("Model provider", /^Claude/);
   const photo = await page.screenshot({ clip: { x: 0, y: 0, width: 120, height: 90 } });
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.evaluate((bytes) => {

@@ -1,3 +1,5 @@
+import type { Fields } from "./read-json.ts";
+
 /** The vendors that the hosted model proxy leads to, by the name in its routes. */
 export const vendorSlugs = [
   "deepseek",
@@ -133,3 +135,11 @@ export const onlyThinksWithBudget = (model: string): boolean => /^claude-haiku-4
 /** Models that cannot answer without thinking, and refuse to be told so. */
 export const alwaysThinks = (model: string): boolean =>
   /^(?:gpt-6-astra|gpt-6\.1-sol|claude-(?:sonnet-5-5|opus-5-5|fable-5)|gemini-4-(?:argon|carbon))(?!\d)/.test(model);
+
+/** Of a conversation with tools, DeepSeek wants the thoughts of each answer back, and Kimi those of each tool call. */
+export const wantsThoughts = (model: string, { role, tool_calls, reasoning_content }: Fields): boolean => {
+  if (role !== "assistant") return false;
+  return /^deepseek-/.test(model)
+    ? typeof reasoning_content !== "string"
+    : /^kimi-/.test(model) && Boolean(tool_calls) && !reasoning_content;
+};

@@ -128,6 +128,7 @@ test.each(clients)(
 test.each(clients)(
   "$vendor calls tools step by step, and reads attached files",
   async ({ model, providerOptions, vendor }) => {
+    const readsPdfs = vendor !== "Moonshot";
     const run = streamText({
       model,
       providerOptions,
@@ -156,11 +157,11 @@ test.each(clients)(
     };
     const { text } = await generateText({
       model,
-      messages: [{ role: "user", content: [pdf, image, { type: "text", text: "Look at these" }] }],
+      messages: [{ role: "user", content: [...(readsPdfs ? [pdf] : []), image, { type: "text", text: "Look" }] }],
     });
-    expect(text).toMatch(/PDF \| 16 B [\s\S]*PNG \| 24 B \| 320 × 240/);
+    expect(text).toContain("| PNG | 24 B | 320 × 240 |");
     // Gemini's protocol carries no file names.
-    if (vendor !== "Gemini") expect(text).toContain("tide.pdf");
+    if (readsPdfs) expect(text).toContain(`| ${vendor === "Gemini" ? "" : "tide.pdf"} | PDF | 16 B |`);
   },
 );
 

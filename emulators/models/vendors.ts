@@ -35,17 +35,18 @@ export const vendorAddresses: Readonly<Record<VendorSlug | "mistral", string>> =
   mistral: "https://api.mistral.ai/v1",
 };
 
-const openAiChat = chatCompletions(openAiErrors, "reasoning_content");
+const openAiChat = chatCompletions(openAiErrors, { thinkingField: "reasoning_content", readsPdfs: true });
+const compatibleChat = chatCompletions(openAiErrors, { thinkingField: "reasoning_content" });
 
 /** Every protocol that a hosted route speaks. */
 export const protocolsBySlug: Readonly<Record<VendorSlug, readonly [VendorProtocol, ...VendorProtocol[]]>> = {
-  deepseek: [openAiChat],
-  zhipu: [openAiChat],
-  kimi: [openAiChat],
-  qwen: [openAiChat],
-  minimax: [openAiChat],
-  xai: [openAiChat],
-  ark: [chatCompletions(arkErrors, "reasoning_content"), openAiResponses(arkErrors)],
+  deepseek: [compatibleChat],
+  zhipu: [compatibleChat],
+  kimi: [compatibleChat],
+  qwen: [compatibleChat],
+  minimax: [compatibleChat],
+  xai: [compatibleChat],
+  ark: [chatCompletions(arkErrors, { thinkingField: "reasoning_content" }), openAiResponses(arkErrors)],
   openai: [openAiResponses(openAiErrors), openAiChat],
   anthropic: [anthropicMessages],
   gemini: [geminiContent],
@@ -94,7 +95,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/openrouter/api/v1",
     publicUrl: "https://openrouter.ai/api/v1",
-    protocols: [chatCompletions(openAiErrors, "reasoning")],
+    protocols: [chatCompletions(openAiErrors, { thinkingField: "reasoning", readsPdfs: true })],
     keyHeader: "authorization",
     knows: /^[\w-]+\/./,
     models: [...idsOf("openai").map((id) => `openai/${id}`), ...idsOf("anthropic").map((id) => `anthropic/${id}`)],
@@ -103,7 +104,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/moonshot/v1",
     publicUrl: vendorAddresses.kimi,
-    protocols: [openAiChat],
+    protocols: [compatibleChat],
     keyHeader: "authorization",
     knows: modelFamilies.kimi,
     models: idsOf("kimi"),
@@ -112,7 +113,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/zhipu/api/paas/v4",
     publicUrl: vendorAddresses.zhipu,
-    protocols: [openAiChat],
+    protocols: [compatibleChat],
     keyHeader: "authorization",
     knows: modelFamilies.zhipu,
     models: idsOf("zhipu"),
@@ -121,7 +122,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/mistral/v1",
     publicUrl: vendorAddresses.mistral,
-    protocols: [openAiChat],
+    protocols: [compatibleChat],
     keyHeader: "authorization",
     knows: /^(?:mistral|magistral|ministral|voxtral)-/,
     models: ["mistral-large-latest", "mistral-small-latest"],
@@ -130,7 +131,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/ollama/v1",
     publicUrl: "http://localhost:11434/v1",
-    protocols: [chatCompletions(openAiErrors, "reasoning")],
+    protocols: [chatCompletions(openAiErrors, { thinkingField: "reasoning" })],
     keyHeader: null,
     knows: /./,
     models: ["llama3.1", "qwen3"],

@@ -1,12 +1,18 @@
 import type { Answer, AttachedFile, OfferedTool, ToolCall, Turn } from "../answers/question.ts";
-import { isReasoningModel } from "../known-models.ts";
+import { isReasoningModel, wantsThoughts } from "../known-models.ts";
 import { bytesOf, type Fields, fieldsOf, listOf, numberOf, parseFields, textIn, textOf } from "../read-json.ts";
 import { event, newId, secondsNow, VendorError, type VendorErrors, type VendorProtocol } from "./vendor-protocol.ts";
 
-/** Chat completions, as OpenAI began them and most others speak them. Two dialects name the thinking differently. */
+interface Dialect {
+  readonly thinkingField: "reasoning_content" | "reasoning";
+  /** Most know texts and images only. */
+  readonly readsPdfs?: boolean;
+}
+
+/** Chat completions, as OpenAI began them and most others speak them. */
 export const chatCompletions = (
   errors: VendorErrors,
-  thinkingField: "reasoning_content" | "reasoning",
+  { thinkingField, readsPdfs = false }: Dialect,
 ): VendorProtocol => ({
   handles: (path) => path === "/chat/completions",
 
@@ -25,6 +31,14 @@ export const chatCompletions = (
       );
     }
     const messages = listOf(body.messages).map(fieldsOf);
+    if (!readsPdfs && messages.some(({ content }) => listOf(content).some((part) => fieldsOf(part).type === "file"))) {
+      throw new VendorError(errors.badRequest("Invalid value: 'file'. Supported values are: 'text', 'image_url'."));
+    }
+    if (body.tools && thinking !== "disabled" && messages.some((message) => wantsThoughts(model, message))) {
+      throw new VendorError(
+        errors.badRequest("The `reasoning_content` in the thinking mode must be passed back to the API."),
+      );
+    }
     return {
       streamed: body.stream === true,
       question: {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { pngFile } from "#engine/context/attachments/testing/sample-files.ts";
 import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
@@ -175,18 +176,16 @@ const repository = [
   tool("codebase_list_files", { workspace: "w1", entries: ["file src/timetable.ts"] }),
   tool("codebase_read_file", { workspace: "w1", totalLines: 1, content: "1 | export const timetable = [];" }),
 ];
-const file = (filename: string, mediaType: string, text: string): FilePart => ({
-  type: "file",
-  filename,
-  mediaType,
-  data: new TextEncoder().encode(text),
-});
 
 test.each(models)("$name calls tools step by step and reads files", async ({ provider, modelId }) => {
   const request = {
     provider,
     modelId,
-    messages: ask("Where is the timetable?"),
+    messages: [
+      ...ask("Good morning"),
+      { role: "assistant", content: "Good morning" },
+      { role: "user", content: "Where is the timetable?" },
+    ] as const,
     tools: repository,
     toolCwd: "/home",
     abortSignal: new AbortController().signal,
@@ -203,8 +202,9 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
   expect(toolCalls).toEqual([...expected, ...expected]);
   expect(network.faults.received()).toHaveLength(6);
 
-  const files = [file("tide.pdf", "application/pdf", "%PDF /Type /Page"), { type: "text", text: "Look" } as const];
-  expect((await collectTurn(client, { provider, modelId, messages: ask(files) })).text).toContain("PDF | 16 B");
+  const photo: FilePart = { type: "file", filename: "tide.png", mediaType: "image/png", data: pngFile(320, 240) };
+  const look = ask([photo, { type: "text", text: "Look" }]);
+  expect((await collectTurn(client, { provider, modelId, messages: look })).text).toContain("PNG | 24 B | 320 × 240");
 });
 
 test("a large file reaches the vendor byte for byte", async () => {

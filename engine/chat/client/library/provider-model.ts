@@ -1,9 +1,11 @@
 import type { LanguageModel, ToolSet } from "ai";
 import { turnFailures } from "#engine/language/failures/turn-failures.ts";
+import { modelBaseName } from "#engine/models/model-ids.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
+import { isPlainObject } from "#engine/shared/plain-data.ts";
 import { compatibleName } from "../reasoning-options.ts";
 import { streamAwareFetch } from "./stream-aware-fetch.ts";
 
@@ -76,7 +78,28 @@ const compatible = async (http: WebViewHttp, provider: ResolvedProviderConfig) =
   if (!baseURL) throw createError(turnFailures.baseUrlMissing, { provider: provider.name });
   const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
   const headers = provider.type === "ollama" ? {} : proxyHeaders(provider);
-  return createOpenAICompatible({ ...endpoint(http, provider), name: compatibleName, baseURL, headers });
+  return createOpenAICompatible({
+    ...endpoint(http, provider),
+    name: compatibleName,
+    baseURL,
+    headers,
+    transformRequestBody: withThoughts,
+  });
+};
+
+/**
+ * Once DeepSeek and Kimi are offered tools, they refuse a conversation with an answer that has no thoughts. A blank is
+ * enough, where an empty text might count as none.
+ */
+const withThoughts = (body: Readonly<Record<string, unknown>>): Record<string, unknown> => {
+  const { model, tools, messages } = body;
+  if (!tools || !Array.isArray(messages) || !/^(?:deepseek|kimi)/.test(modelBaseName(String(model)))) return body;
+  return {
+    ...body,
+    messages: messages.map((message: unknown) =>
+      isPlainObject(message) && message.role === "assistant" ? { reasoning_content: " ", ...message } : message,
+    ),
+  };
 };
 
 const endpoint = (http: WebViewHttp, { baseUrl, apiKey, fetch: send }: ResolvedProviderConfig) => ({
