@@ -33,7 +33,7 @@ export interface StoreSession {
   readonly finalizeTimers: Map<string, ReturnType<typeof setTimeout>>;
   readonly finalizeRuns: Map<string, Promise<boolean>>;
   /** The last save of each card that is being written by hand. */
-  readonly manualEditChains: Map<string, Promise<void>>;
+  readonly manualEditChains: Map<string, Promise<boolean>>;
 }
 
 const createSession = (): StoreSession => ({

@@ -167,6 +167,30 @@ test.each<[string, () => unknown]>([
   expect(updateManualContent).toHaveBeenCalledOnce();
 });
 
+test("a note that is only looked at follows the other devices, and what could not be saved stays in it", async () => {
+  const updateManualContent = vi.fn(async (_id: string, userMessage: string) => ({ userMessage }));
+  vi.stubGlobal("api", { node: { updateManualContent } });
+  const note = { model: "", providerId: "" };
+  show({ ...note, userMessage: "Buy rope" });
+  const field = screen.getByRole<HTMLTextAreaElement>("textbox");
+  act(() => field.focus());
+  store({ ...note, userMessage: "Buy rope and tar" });
+  expect(field.value).toBe("Buy rope and tar");
+  await act(async () => field.blur());
+  expect(updateManualContent).not.toHaveBeenCalled();
+
+  updateManualContent.mockRejectedValueOnce(new Error("No space left on this device"));
+  act(() => field.focus());
+  fireEvent.change(field, { target: { value: "Buy nails" } });
+  await act(async () => field.blur());
+  expect([field.value, appStore.getState().banner]).toEqual(["Buy nails", "No space left on this device"]);
+  act(() => field.focus());
+  await act(async () => field.blur());
+  expect(appStore.getState().nodes.get("card")?.userMessage).toBe("Buy nails");
+  store({ ...note, userMessage: "Buy nothing" });
+  expect(field.value).toBe("Buy nothing");
+});
+
 test("a picture that has not arrived says so, is loaded after the next sync, and is let go with its card", async () => {
   const image = vi.fn<() => Promise<string>>().mockRejectedValue(new Error("Image unavailable"));
   const listeners = new Set<(status: { syncing: boolean }) => void>();

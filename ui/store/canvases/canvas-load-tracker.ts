@@ -5,7 +5,7 @@ export interface CanvasLoad {
 /** Knows the one load of a canvas whose answer is still wanted. */
 export class CanvasLoadTracker {
   #active: { readonly canvasId: string; outdated: boolean } | null = null;
-  readonly #saves = new Set<Promise<void>>();
+  readonly #saves = new Set<Promise<unknown>>();
 
   get activeCanvasId(): string | null {
     return this.#active?.canvasId ?? null;
@@ -36,7 +36,7 @@ export class CanvasLoadTracker {
   }
 
   /** For an edit that shows already and is yet to be saved. Cards read before that would take it back. */
-  async whileSaving(save: Promise<void>): Promise<void> {
+  async whileSaving(save: Promise<unknown>): Promise<void> {
     this.outdate();
     this.#saves.add(save);
     await save.finally(() => this.#saves.delete(save));

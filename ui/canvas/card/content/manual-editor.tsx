@@ -1,10 +1,11 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { updateManualNodeContent } from "#ui/store/editing/manual-content.ts";
 import { keptFromCanvas } from "../../canvas-events.ts";
 
 interface ManualEditorProps {
   readonly nodeId: string;
+  /** What the note says, here or since the last sync. */
   readonly savedText: string;
 }
 
@@ -13,15 +14,13 @@ const saveDelayMs = 600;
 /** The text of a note, saved shortly after the last key, and at once whenever the writer may not come back. */
 export const ManualEditor = ({ nodeId, savedText }: ManualEditorProps) => {
   const { t } = useLanguage();
-  const field = useRef<HTMLTextAreaElement>(null);
-  const [text, setText] = useState(savedText);
+  /** What was typed and is not saved yet. A field in which nobody types follows the other devices. */
+  const [typed, setTyped] = useState<string | null>(null);
   // Until then a finger on the text moves the canvas: a note may fill the whole screen.
   const [isWriting, setWriting] = useState(false);
-  const [edit] = useState(() => createWaitingEdit(nodeId));
-
-  useEffect(() => {
-    if (document.activeElement !== field.current) setText(savedText);
-  }, [savedText]);
+  const [edit] = useState(() =>
+    createWaitingEdit(nodeId, (text) => setTyped((current) => (current === text ? null : current))),
+  );
 
   useEffect(() => {
     document.addEventListener("visibilitychange", edit.save);
@@ -29,46 +28,48 @@ export const ManualEditor = ({ nodeId, savedText }: ManualEditorProps) => {
     return () => {
       document.removeEventListener("visibilitychange", edit.save);
       window.removeEventListener("pagehide", edit.save);
-      edit.save();
+      void edit.save();
     };
   }, [edit]);
 
   return (
     <textarea
-      ref={field}
       className={`turn-note-field nodrag nowheel${isWriting ? " nopan" : ""}`}
       aria-label={t("方框内容", "Card content")}
       placeholder={t("输入内容…", "Type content…")}
-      value={text}
+      value={typed ?? savedText}
       onChange={({ target }) => {
-        setText(target.value);
+        setTyped(target.value);
         edit.change(target.value);
       }}
       onFocus={() => setWriting(true)}
       onBlur={() => {
         setWriting(false);
-        if (text !== savedText) edit.change(text);
-        edit.save();
+        void edit.save();
       }}
       {...keptFromCanvas}
     />
   );
 };
 
-const createWaitingEdit = (nodeId: string) => {
-  let waiting: { readonly text: string; readonly timer: ReturnType<typeof setTimeout> } | null = null;
+const createWaitingEdit = (nodeId: string, onSaved: (text: string) => void) => {
+  let waiting: string | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const save = (): void => {
-    if (!waiting) return;
-    const { text, timer } = waiting;
-    waiting = null;
+  const save = async (): Promise<void> => {
     clearTimeout(timer);
-    void updateManualNodeContent(nodeId, text);
+    const text = waiting;
+    if (text === null) return;
+    waiting = null;
+    if (await updateManualNodeContent(nodeId, text)) onSaved(text);
+    // Whoever leaves the field next tries again.
+    else waiting ??= text;
   };
 
   const change = (text: string): void => {
-    clearTimeout(waiting?.timer);
-    waiting = { text, timer: setTimeout(save, saveDelayMs) };
+    clearTimeout(timer);
+    waiting = text;
+    timer = setTimeout(save, saveDelayMs);
   };
 
   return { change, save };
