@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { describe, expect, test } from "vitest";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import { type ConversationInbox, mergeConversationInbox, mergeInboxSetting } from "./conversation-inbox.ts";
+import { mergeFlagSetting } from "./flagged-cards.ts";
 import type { MergedSetting } from "./merged-setting.ts";
 import { mergeReadReceiptMaps, mergeReadReceiptValue } from "./read-receipts.ts";
 
@@ -90,7 +91,16 @@ type Pull = (
   remoteUpdatedAt: number,
 ) => MergedSetting<unknown>;
 
-describe.each(settings)("$name", ({ values, join, pull, essence }) => {
+/** No flag has a time of its own: of two for one card, the first map's holds. */
+const flags = {
+  name: "flags",
+  values: fc.dictionary(id, fc.boolean()) as fc.Arbitrary<unknown>,
+  join: (first: unknown, second?: unknown): unknown => ({ ...Object(second), ...Object(first) }),
+  pull: mergeFlagSetting as Pull,
+  essence: (value: unknown): unknown => value,
+};
+
+describe.each(settings)("$name", ({ values, join, essence }) => {
   test("merge to the same in any order, and a merge that adds nothing returns the value itself", () => {
     fc.assert(
       fc.property(values, values, values, (a, b, c) => {
@@ -103,7 +113,9 @@ describe.each(settings)("$name", ({ values, join, pull, essence }) => {
       { numRuns: 500 },
     );
   });
+});
 
+describe.each([...settings, flags])("$name", ({ values, join, pull, essence }) => {
   test("devices that exchange their values soon agree and upload nothing more", () => {
     const write = fc.record({ device: fc.nat({ max: 2 }), value: values, sync: fc.boolean() });
     fc.assert(
@@ -122,17 +134,31 @@ describe.each(settings)("$name", ({ values, join, pull, essence }) => {
           const device = devices[step.device];
           if (!device) continue;
           clock += 1;
-          Object.assign(device, { value: join(device.value, step.value), updatedAt: clock });
+          Object.assign(device, { value: join(step.value, device.value), updatedAt: clock });
           if (step.sync) sync(device);
         }
         for (const device of devices) sync(device);
         for (const device of devices) sync(device);
         expect(devices.map(sync)).toEqual([false, false, false]);
-        const agreed = essence(join(cloud.text));
+        const inCloud = JSON.parse(cloud.text);
+        const agreed = essence(join(inCloud));
         for (const device of devices) expect(isSameData(essence(device.value), agreed)).toBe(true);
-        for (const { value } of writes) expect(essence(join(cloud.text, value))).toEqual(agreed);
+        for (const { value } of writes) expect(essence(join(inCloud, value))).toEqual(agreed);
       }),
       { numRuns: 500 },
     );
   });
+});
+
+test("of two flags for one card the later map's holds, and what only one device knows stays", () => {
+  const here = { a: true, b: true };
+  const there = JSON.stringify({ b: false, c: true });
+  const [all, later] = [
+    { a: true, b: false, c: true },
+    { a: true, b: true, c: true },
+  ];
+  expect(mergeFlagSetting(here, there, 5, 9)).toEqual({ value: all, upload: true, updatedAt: 10 });
+  expect(mergeFlagSetting(here, there, 9, 5)).toEqual({ value: later, upload: true, updatedAt: 10 });
+  expect(mergeFlagSetting({ b: true }, there, 5, 9)).toMatchObject({ upload: false, updatedAt: 9 });
+  expect(mergeFlagSetting(here, "[1]", 5, 9)).toMatchObject({ value: here, upload: true });
 });

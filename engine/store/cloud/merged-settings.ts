@@ -1,4 +1,5 @@
 import { mergeInboxSetting } from "#engine/notices/conversation-inbox.ts";
+import { mergeFlagSetting } from "#engine/notices/flagged-cards.ts";
 import { mergeReadReceiptValue } from "#engine/notices/read-receipts.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isSameJson } from "../records/json-values.ts";
@@ -8,16 +9,16 @@ import { type SettingRow, toCloudRow } from "./cloud-row.ts";
 import { type PulledRow, timeOf } from "./pulled-rows.ts";
 
 /** The settings that every device adds to. They are merged: no row ever replaces what another device wrote. */
-export type MergedSettingKey = "conversationReadReceipts" | "conversationInbox";
+export type MergedSettingKey = keyof typeof settingMergers;
 
 /** How each is merged: the local value, the cloud's, and the time of each. */
 export const settingMergers = {
   conversationReadReceipts: mergeReadReceiptValue,
   conversationInbox: mergeInboxSetting,
-} as const satisfies Readonly<Record<MergedSettingKey, unknown>>;
+  flaggedCards: mergeFlagSetting,
+} as const;
 
-export const isMergedSettingKey = (key: string): key is MergedSettingKey =>
-  key === "conversationReadReceipts" || key === "conversationInbox";
+export const isMergedSettingKey = (key: string): key is MergedSettingKey => Object.hasOwn(settingMergers, key);
 
 export const getReadReceiptRow = (state: WorkspaceState, userId: string, key: MergedSettingKey): SettingRow | null =>
   state.boundUserId === userId ? toCloudRow(new WorkspaceDraft(state), "settings", key) : null;

@@ -1,6 +1,7 @@
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ConversationInbox } from "#engine/notices/conversation-inbox.ts";
+import type { FlaggedCards } from "#engine/notices/flagged-cards.ts";
 import type { ReadReceipts } from "#engine/notices/read-receipts.ts";
 import { isSameJson, plainObject } from "./json-values.ts";
 
@@ -14,7 +15,8 @@ export interface Settings {
   readonly desktopConversationNotificationsEnabled: boolean;
   /** Merged, never replaced. */
   readonly conversationReadReceipts: ReadReceipts;
-  readonly flaggedCards: Readonly<Record<string, boolean>>;
+  /** Merged, never replaced. */
+  readonly flaggedCards: FlaggedCards;
   /** Merged, never replaced. */
   readonly conversationInbox: ConversationInbox;
   readonly defaultModelPreference: ModelPreference | null;

@@ -23,6 +23,7 @@ export class RandomWork {
   readonly #answers = new Map<string, string>();
   readonly #changedAt = new Map<string, number>();
   readonly #deletedAt = new Map<string, number>();
+  readonly #flagged = new Set<string>();
 
   constructor(random: () => number) {
     this.random = random;
@@ -40,6 +41,7 @@ export class RandomWork {
   check(states: readonly WorkspaceState[]): void {
     const [first, ...others] = states.map((state) => sharedContent(state, this.#deletedAt));
     for (const other of others) expect(other).toEqual(first);
+    expect(new Set(Object.keys(first?.settings.flaggedCards ?? {}))).toEqual(this.#flagged);
     const cards = new Map(first?.nodes.map((node) => [node.id, node]));
     for (const [id, answer] of this.#answers) {
       const card = cards.get(id);
@@ -64,6 +66,10 @@ export class RandomWork {
 
   noteAnswer(id: string, answer: string): void {
     this.#answers.set(id, answer);
+  }
+
+  noteFlagged(id: string): void {
+    this.#flagged.add(id);
   }
 
   /** Notes the time that an action gave a card, so that it can be told which of two actions was the later one. */
@@ -161,13 +167,16 @@ const changeMemories: Action = async (work, { repository }) => {
 
 const changeSettings: Action = async (work, { repository }) => {
   const card = work.pick(await repository.read(({ nodes }) => nodes));
+  if (card && work.random() < 0.2) {
+    work.noteFlagged(card.id);
+    return repository.setSettings({ flaggedCards: { [card.id]: true } });
+  }
   await repository.setSettings(
     work.pick([
       { theme: work.pick(["light", "dark", "system"] as const) },
       { systemPrompt: `Prompt ${Math.floor(work.random() * 9)}` },
       { defaultProviderId: "an-own-provider", defaultModel: "m" },
       card ? { conversationReadReceipts: { [card.id]: true as const } } : {},
-      card ? { flaggedCards: { [card.id]: true } } : {},
     ]),
   );
 };
