@@ -1,13 +1,13 @@
 import type { CloudRow } from "#engine/store/cloud/cloud-row.ts";
 import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import { isMergedSettingKey } from "#engine/store/cloud/merged-settings.ts";
-import type { ProviderSecretUpload } from "#engine/store/cloud/sync-snapshot.ts";
+import type { PendingRow, ProviderSecretUpload } from "#engine/store/cloud/sync-snapshot.ts";
 import { inOrderOfUpload } from "#engine/store/cloud/upload-order.ts";
 import { keyOf } from "#engine/store/records/mutation-log.ts";
 import { isUnfinishedTurn } from "#engine/store/records/unfinished-turns.ts";
 import type { OutboxEntry, SyncedEntity } from "#engine/store/records/workspace-state.ts";
 import type { BackendClient, Row, RowQuery } from "../../http/backend-client.ts";
-import { reasonOf, stepError, tableFailure } from "../backend-results.ts";
+import { reasonOf, rowsOf, stepError, tableFailure } from "../backend-results.ts";
 import { formatSyncError } from "../sync-errors.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
 import { type AttachmentTransfer, LostAttachmentError } from "./attachment-transfer.ts";
@@ -29,6 +29,7 @@ export const pushPendingRows = async (session: SyncSession, files: AttachmentTra
   const { rows } = await repo.getSyncSnapshot(userId);
   const pushed: OutboxEntry[] = [];
   const lost: OutboxEntry[] = [];
+  const heldBack = new Set<string>();
   let blockedSecrets = 0;
   let failure: Error | null = null;
   try {
@@ -37,6 +38,8 @@ export const pushPendingRows = async (session: SyncSession, files: AttachmentTra
         blockedSecrets += 1;
       } else if (isKeyOfLostProvider(entry, lost)) {
         lost.push(entry);
+      } else if (isReplyTo(row, heldBack)) {
+        heldBack.add(entry.id);
       } else if (!(await isOvertaken(session, entry))) {
         try {
           // Without a row the record is gone, and its deletion travels by itself.
@@ -46,6 +49,7 @@ export const pushPendingRows = async (session: SyncSession, files: AttachmentTra
         } catch (error) {
           if (!(error instanceof LostAttachmentError)) throw error;
           failure ??= error;
+          if (!(await isCardInCloud(session, entry.id))) heldBack.add(entry.id);
         }
       }
     }
@@ -67,6 +71,17 @@ const isOvertaken = async ({ repo }: SyncSession, entry: OutboxEntry): Promise<b
 /** A key is of use only to the endpoint that its provider had here. */
 const isKeyOfLostProvider = ({ entity, id }: OutboxEntry, lost: readonly OutboxEntry[]): boolean =>
   entity === "provider_secrets" && lost.some((other) => other.entity === "providers" && other.id === id);
+
+/** Other devices cannot place a reply without the card that it answers, and would look for that for ever. */
+const isReplyTo = (row: PendingRow["row"], cards: ReadonlySet<string>): boolean =>
+  row !== null && "parent_id" in row && row.parent_id !== null && cards.has(row.parent_id);
+
+/** An earlier version of a card is enough for its replies. */
+const isCardInCloud = async (session: SyncSession, id: string): Promise<boolean> => {
+  await requireCurrent(session);
+  const rows = rowsOf(await session.client.from("nodes").select("id").eq("id", id), tableFailure("推送", "nodes"));
+  return rows.length > 0;
+};
 
 const pushRow = async (
   session: SyncSession,
