@@ -168,8 +168,9 @@ const changeMemories: Action = async (work, { repository }) => {
 const changeSettings: Action = async (work, { repository }) => {
   const card = work.pick(await repository.read(({ nodes }) => nodes));
   if (card && work.random() < 0.2) {
+    await repository.setSettings({ flaggedCards: { [card.id]: true } });
     work.noteFlagged(card.id);
-    return repository.setSettings({ flaggedCards: { [card.id]: true } });
+    return;
   }
   await repository.setSettings(
     work.pick([
