@@ -33,6 +33,11 @@ test.each([
   ],
   ["请先登录 Mossferry 账号 / Sign in to Mossferry", "请先登录 Mossferry 账号", "Sign in to Mossferry"],
   ["Account changed", "账号已切换", "Account changed"],
+  [
+    "OAuthSessionRefreshError: Unable to reach the OAuth token endpoint",
+    "暂时无法连接服务，请检查网络连接后重试。",
+    "Unable to connect to the service. Check your internet connection and try again.",
+  ],
   ["OAuth refresh failed with HTTP 503", "登录会话刷新失败（HTTP 503）", "OAuth refresh failed with HTTP 503"],
   [
     "2 个云端附件大小或内容异常，请在保留原图的设备上打开应用并同步，应用会尝试自动恢复。文字和其他附件仍正常同步。\n2 cloud attachment(s) need restoration. Open and sync the device with the original file to attempt automatic recovery. Text and other attachments still sync.\n甲.png\nb / c.png",

@@ -46,11 +46,12 @@ const failureTables: readonly FailureTable[] = [
 export const translateError = (error: unknown): string => translateErrorText(messageOf(error), getLanguage());
 
 export const translateErrorText = (text: string, language: Language): string => {
-  // First, as a half of such a pair may also be a failure of its own.
-  const ownMessage = translateOwnFailures(pickFromPair(text, language), language);
+  // First, as long as the words are the system's own.
+  const described = describeServiceError(text, language);
+  // Before the failures, as a half of such a pair may also be one of them.
+  const ownMessage = translateOwnFailures(pickFromPair(described, language), language);
   const agentMessage = translateAgentMessage(ownMessage, language);
-  const syncMessage = translateSyncMessage(describeServiceError(agentMessage, language), language);
-  return pickFromPair(syncMessage, language);
+  return pickFromPair(translateSyncMessage(agentMessage, language), language);
 };
 
 const translateOwnFailures = createFailureTranslator(failureTables);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { SecureStorageError } from "#engine/shared/errors.ts";
-import { classifySyncError, formatSyncError, networkErrorCode } from "./sync-errors.ts";
+import { classifySyncError, formatSyncError } from "./sync-errors.ts";
 
 test.each([
   [
@@ -17,20 +17,9 @@ test.each([
   expect(formatSyncError(error, response)).toBe(text);
 });
 
-test("a connection's code is found behind other errors, but not for ever", () => {
-  const behind = (depth: number): unknown =>
-    depth === 0 ? { code: "ETIMEDOUT" } : { code: "X", cause: behind(depth - 1) };
-  expect([4, 5].map((depth) => networkErrorCode(behind(depth)))).toEqual(["ETIMEDOUT", ""]);
-  const circle = new Error("a");
-  circle.cause = circle;
-  expect(networkErrorCode(circle)).toBe("");
-});
-
 test.each([
   [Object.assign(new Error("Failed to fetch"), { status: 401 }), "auth"],
-  [new TypeError("Load failed", { cause: { cause: { code: "ECONNRESET" } } }), "network"],
-  [new DOMException("signal timed out", "TimeoutError"), "network"],
-  [new Error("拉取 nodes 失败：连接已断开"), "network"],
+  [new Error("拉取 nodes 失败：TypeError: Load failed"), "network"],
   [new SecureStorageError("read", null), "unknown"],
   [undefined, "unknown"],
 ])("%o is of the kind %s", (error, category) => {

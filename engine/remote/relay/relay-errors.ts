@@ -1,4 +1,5 @@
 import type { BackendResult } from "#engine/backend/http/backend-client.ts";
+import { isConnectionFailure } from "#engine/shared/connection-failure.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { RemoteAction, RemoteCommand } from "../commands/envelope.ts";
 
@@ -60,48 +61,17 @@ const passingStatuses: ReadonlySet<number> = new Set([408, 429, 502, 503, 504]);
 export const isUnanswered = ({ error, status }: BackendResult<unknown>): boolean =>
   passingStatuses.has(status) || (error !== null && (status < 300 || isInterruption(error)));
 
-const connectionCodes: ReadonlySet<unknown> = new Set([
-  ...["ETIMEDOUT", "ECONNRESET", "ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "EHOSTUNREACH"],
-  ...["UND_ERR_CONNECT_TIMEOUT", "UND_ERR_SOCKET"],
-]);
-
-const connectionWords = new RegExp(
-  [
-    `\\b(?:${[
-      ...["AbortError", "TimeoutError", "NetworkError", "ETIMEDOUT", "ECONNRESET", "ECONNREFUSED", "ENOTFOUND"],
-      ...["EAI_AGAIN", "ERR_NETWORK_CHANGED", "ERR_INTERNET_DISCONNECTED"],
-    ].join("|")})\\b`,
-    // Browsers and phones have their own words for a connection that broke or never came about.
-    ...["failed to fetch", "fetch failed", "load failed", "network request failed", "network connection was lost"],
-    ...["internet connection appears to be offline", "unable to resolve host", "failed to connect to"],
-  ].join("|"),
-  "i",
-);
-
-/** Whether an error tells of the connection or of a time limit, and not of the request. */
-export const isInterruption = (error: unknown): boolean => {
-  if (!isPlainObject(error)) return false;
-  const { name, message, code, cause } = error;
-  if (name === "AbortError" || name === "TimeoutError") return true;
-  if (connectionCodes.has(code) || (isPlainObject(cause) && connectionCodes.has(cause.code))) return true;
-  return typeof message === "string" && connectionWords.test(message);
-};
+/** Whether an error tells of the connection, a time limit or an abort, and not of the request. */
+export const isInterruption = (error: unknown): boolean =>
+  isConnectionFailure(error) ||
+  (isPlainObject(error) && (error.name === "AbortError" || /\bAbortError\b/.test(String(error.message))));
 
 const passingUploadStatuses: ReadonlySet<number> = new Set([408, 429, 500, 502, 503, 504]);
 
 /** Whether the same upload may go through when it is tried again. */
-export const isRetryableUpload = (error: unknown, depth = 0): boolean => {
-  if (!isPlainObject(error) || depth > 3) return false;
-  const { name, message, originalError, cause } = error;
-  const status = storageStatus(error);
-  if (status >= 400) return passingUploadStatuses.has(status);
-  if (name === "AbortError") return false;
-  return (
-    isInterruption(error) ||
-    /attachment upload (?:network error|timed out)|network error/i.test(String(message)) ||
-    isRetryableUpload(originalError, depth + 1) ||
-    isRetryableUpload(cause, depth + 1)
-  );
+export const isRetryableUpload = (error: unknown): boolean => {
+  const status = isPlainObject(error) ? storageStatus(error) : 0;
+  return status >= 400 ? passingUploadStatuses.has(status) : isConnectionFailure(error);
 };
 
 /** The storage gives its own status as text, sometimes as a word; the answer's is then all there is. */

@@ -1,5 +1,6 @@
 import type { AuthStatus } from "#engine/backend/session/auth-service.ts";
-import { isUpgradeRequiredError } from "#engine/language/service-errors.ts";
+import { isUpgradeRequiredError, isVersionCheckFailure } from "#engine/language/service-errors.ts";
+import { isConnectionFailure } from "#engine/shared/connection-failure.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 
 export type AppPhase = "loading" | "workspace" | "sign-in";
@@ -67,26 +68,8 @@ export const createAuthStatusPoller = (
 const withoutRelapse = (previous: AuthStatus | null, status: AuthStatus): AuthStatus =>
   isSignedIn(previous) && status.loggedIn ? { ...status, sessionRecoveryPending: false } : status;
 
-const transientMarks = [
-  "client_version_verification_failed",
-  "fetch failed",
-  "failed to fetch",
-  "load failed",
-  "network request failed",
-  "networkerror",
-  "timeout",
-  "timed out",
-  "etimedout",
-  "econnreset",
-  "econnrefused",
-  "enotfound",
-  "eai_again",
-  "err_network_changed",
-  "err_internet_disconnected",
-];
-
 /** Whether the same request may succeed later. */
 export const isTransientAuthFailure = (error: unknown): boolean => {
-  const text = messageOf(error).toLowerCase();
-  return !isUpgradeRequiredError(text) && transientMarks.some((mark) => text.includes(mark));
+  const text = messageOf(error);
+  return !isUpgradeRequiredError(text) && (isVersionCheckFailure(text) || isConnectionFailure(error));
 };

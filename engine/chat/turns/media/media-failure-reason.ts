@@ -1,3 +1,4 @@
+import { isConnectionFailure } from "#engine/shared/connection-failure.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import type { NodeMediaStatusEvent } from "#engine/shared/event-hub.ts";
 
@@ -7,6 +8,5 @@ export const mediaFailureReason = (error: unknown): NonNullable<NodeMediaStatusE
   const isLimit = error instanceof Error && error.name === "OpenverseRateLimitError";
   if (/timeout/i.test(message)) return "timeout";
   if (isLimit || /rate limit|\b429\b/i.test(message)) return "rate_limited";
-  const isNetwork = /network|fetch|econn|enotfound|eai_again|socket/i.test(message);
-  return error instanceof TypeError || isNetwork ? "network" : "unknown";
+  return error instanceof TypeError || isConnectionFailure(error) ? "network" : "unknown";
 };

@@ -106,6 +106,7 @@ test.each([
   [new OpenverseRateLimitError("Openverse rate limit cooldown"), "rate_limited"],
   [new Error("HTTP 429"), "rate_limited"],
   [new TypeError("Load failed"), "network"],
+  [Object.assign(new Error("无法连接"), { code: "NSURLErrorDomain" }), "network"],
   [new Error("Openverse request failed (503)"), "unknown"],
   ["?", "unknown"],
 ])("%s is told as %j", (error, reason) => expect(mediaFailureReason(error)).toBe(reason));
