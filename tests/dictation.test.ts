@@ -16,18 +16,28 @@ const field = () => phone.page.getByRole("textbox", { name: "Message" });
 const microphone = () => phone.page.locator(".composer-dictation");
 const phase = (name: string) => phone.page.locator(`[data-dictation-phase=${name}]`).waitFor();
 
-/** Starts the app anew with these settings and a draft, and notes every microphone that it opens and what it records. */
+/** Starts the app anew with these settings and a draft, and notes every microphone that it opens and what it hears. */
 const begin = async (dictationModel: string | null, dictationProviderId: string | null = null) => {
   await phone.page.evaluate((patch) => api.settings.set(patch), { dictationModel, dictationProviderId });
   await phone.restart();
   await field().fill("Dear Mei");
   return phone.page.evaluateHandle(() => {
     const tracks: MediaStreamTrack[] = [];
-    const pieces: Blob[] = [];
+    const heard = { seconds: 0 };
     const { start } = MediaRecorder.prototype;
-    MediaRecorder.prototype.start = function (sliceMs) {
-      this.addEventListener("dataavailable", ({ data }) => data.size > 0 && pieces.push(data));
+    MediaRecorder.prototype.start = function (sliceMs = 0) {
+      this.addEventListener("dataavailable", ({ data }) => {
+        if (data.size > 0) heard.seconds += sliceMs / 1_000;
+      });
       start.call(this, sliceMs);
+    };
+    globalThis.AudioWorkletNode = class extends AudioWorkletNode {
+      constructor(context: BaseAudioContext, name: string) {
+        super(context, name);
+        this.port.addEventListener("message", ({ data }) => {
+          if (data.bytes) heard.seconds += data.bytes.byteLength / 2 / context.sampleRate;
+        });
+      }
     };
     const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
     navigator.mediaDevices.getUserMedia = async (wanted) => {
@@ -35,13 +45,12 @@ const begin = async (dictationModel: string | null, dictationProviderId: string 
       tracks.push(...stream.getTracks());
       return stream;
     };
-    return { tracks, pieces };
+    return { tracks, heard };
   });
 };
 
-/** Waits until so many quarters of a second have been recorded. */
-const recordPieces = (audio: Awaited<ReturnType<typeof begin>>, count: number): Promise<void> =>
-  expect.poll(() => audio.evaluate(({ pieces }) => pieces.length)).toBeGreaterThanOrEqual(count);
+const record = (audio: Awaited<ReturnType<typeof begin>>, seconds: number): Promise<void> =>
+  expect.poll(() => audio.evaluate(({ heard }) => heard.seconds)).toBeGreaterThanOrEqual(seconds);
 
 const sample = /^Dear Mei\nThis is a/;
 
@@ -60,12 +69,30 @@ test.each([
   await phase("recording");
   if (path.includes("/live") || path.includes("/realtime"))
     await expect.poll(() => field().inputValue()).toMatch(sample);
-  else await recordPieces(audio, 6);
+  else await record(audio, 1.5);
   await microphone().click();
   await phase("idle");
   expect(await field().inputValue()).toMatch(sample);
   expect(world.network.faults.received({ path })).not.toEqual([]);
   expect(phone.printed.filter((line) => /sk-|ek_|eyJ/.test(line))).toEqual([]);
+});
+
+test("a word can be corrected while more is being said", async () => {
+  await begin(null);
+  await microphone().click();
+  await expect.poll(() => field().inputValue()).toMatch(sample);
+  await field().evaluate((element: HTMLTextAreaElement) => {
+    element.focus();
+    element.setSelectionRange("Dear Mei\nThis".length, "Dear Mei\nThis".length);
+  });
+  for (const letter of "!?!") {
+    const { length } = await field().inputValue();
+    await phone.page.keyboard.press(letter);
+    await expect.poll(async () => (await field().inputValue()).length).toBeGreaterThan(length + 1);
+  }
+  await microphone().click();
+  await phase("idle");
+  expect(await field().inputValue()).toMatch(/^Dear Mei\nThis!\?! is a sample text/);
 });
 
 interface Ending {
@@ -159,7 +186,7 @@ test.each(endings)("$ending: the microphone is released, and what was typed stay
   await given.prepare?.(page);
   await microphone().click();
   if (given.from !== "permission") await phase("recording");
-  if (given.model) await recordPieces(audio, 1);
+  if (given.model) await record(audio, 0.25);
   else if (given.from !== "permission") await expect.poll(() => field().inputValue()).toMatch(sample);
   await given.end(page);
   await phase("idle");

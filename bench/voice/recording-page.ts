@@ -22,9 +22,12 @@ const upload = async (bytes: Uint8Array, mimeType: string): Promise<void> => {
 };
 
 globalThis.timeSpeech = async (seconds) => {
-  const samples = Float32Array.from({ length: seconds * dictationSampleRate }, (_, index) => Math.sin(index / 20));
+  const samples = Int16Array.from(
+    { length: seconds * dictationSampleRate },
+    (_, index) => Math.sin(index / 20) * 9_999,
+  );
   const started = performance.now();
-  await upload(encodeWav(samples), "audio/wav");
+  await upload(await encodeWav([new Uint8Array(samples.buffer)]).bytes(), "audio/wav");
   return performance.now() - started;
 };
 

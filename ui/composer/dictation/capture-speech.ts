@@ -8,7 +8,7 @@ import { dictationWorkletSource } from "./worklet-source.ts";
 export interface SpeechListener {
   readonly onCapturing: () => void;
   /** 16-bit samples of one channel, about a tenth of a second at a time. */
-  readonly onAudio: (bytes: Uint8Array) => void;
+  readonly onAudio: (bytes: Uint8Array<ArrayBuffer>) => void;
 }
 
 /** Listens until `finish` aborts, and resolves after the last samples. Fails with whatever a listener throws. */
@@ -19,14 +19,16 @@ export const captureSpeech = async (
   signal: AbortSignal,
 ): Promise<void> => {
   const context = new AudioContext({ sampleRate: dictationSampleRate });
+  let processor: AudioWorkletNode | undefined;
   try {
     const [stream] = await untilAborted(Promise.all([microphone, addProcessor(context)]), signal);
     // Only now: some web views let a page play nothing by itself unless it is listening.
     await untilAborted(context.resume(), signal);
     if (context.sampleRate !== dictationSampleRate) throw createError(dictationFailures.sampleRateRefused);
-    const processor = new AudioWorkletNode(context, "dictation-pcm");
+    processor = new AudioWorkletNode(context, "dictation-pcm");
+    const { port } = processor;
     const ended = new Promise<void>((done, fail) => {
-      processor.port.onmessage = ({ data }: MessageEvent<ProcessorMessage>) => {
+      port.onmessage = ({ data }: MessageEvent<ProcessorMessage>) => {
         if (signal.aborted) return;
         try {
           if ("bytes" in data) onAudio(new Uint8Array(data.bytes));
@@ -38,12 +40,14 @@ export const captureSpeech = async (
       };
     });
     context.createMediaStreamSource(stream).connect(processor).connect(context.destination);
-    const end = (): void => processor.port.postMessage("finish");
+    const end = (): void => port.postMessage("finish");
     if (finish.aborted) end();
     else finish.addEventListener("abort", end);
     await untilAborted(ended, signal);
   } finally {
     releaseMicrophone(microphone);
+    // An open port keeps the closed context, and all that listens to it.
+    processor?.port.close();
     void context.close();
   }
 };

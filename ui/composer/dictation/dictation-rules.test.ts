@@ -1,22 +1,17 @@
 import { expect, test } from "vitest";
 import { appendDictation, replaceDictation } from "./dictated-text.ts";
-import { dictationSampleRate, encodeWav, maxDictationSeconds } from "./encode-wav.ts";
+import { dictationSampleRate, encodeWav } from "./encode-wav.ts";
 import { openingMessage, readLiveMessage } from "./live-messages.ts";
 
-test("a recording becomes a WAV file that players know", () => {
-  const samples = new Float32Array(dictationSampleRate);
-  samples.set([-1, 1, Number.NaN, -7, 0.5]);
-  const file = Buffer.from(encodeWav(samples));
-  expect(file).toHaveLength(48_044);
+test("a recording becomes a WAV file that players know, and two minutes of it at the most", async () => {
+  const second = new Uint8Array(2 * dictationSampleRate).fill(7);
+  const recording = encodeWav([second, second.subarray(0, 2)]);
+  const file = Buffer.from(await recording.arrayBuffer());
+  expect([recording.type, file.length, file.readInt16LE(48_044)]).toEqual(["audio/wav", 48_046, 0x0707]);
   expect(file.subarray(0, 44).toString("hex")).toBe(
-    "52494646a4bb000057415645666d74201000000001000100c05d000080bb00000200100064617461" + "80bb0000",
+    "52494646a6bb000057415645666d74201000000001000100c05d000080bb00000200100064617461" + "82bb0000",
   );
-  expect([0, 1, 2, 3, 4].map((index) => file.readInt16LE(44 + index * 2))).toEqual([
-    -32_768, 32_767, 0, -32_768, 16_384,
-  ]);
-  for (const length of [0, maxDictationSeconds * dictationSampleRate + 1]) {
-    expect(() => encodeWav({ length })).toThrow("Record at most two minutes at a time.");
-  }
+  expect(encodeWav(Array.from({ length: 121 }, () => second)).size).toBe(44 + 5_760_000);
 });
 
 test.each([
@@ -24,7 +19,8 @@ test.each([
   ["Dear Mei", "", "Hello", "Dear Mei\nHello"],
   ["Dear Mei ", "", "Hello", "Dear Mei Hello"],
   ["Dear Mei\nHello", "Hello", "Hallo there", "Dear Mei\nHallo there"],
-  ["Dear Mei\nHello!", "Hello", "Hello there", "Dear Mei\nHello!"],
+  ["Dear Mei\nHallo the", "Hello the", "Hello there", "Dear Mei\nHallo there"],
+  ["Dear Mei\nHallo the", "Hello the", "Yellow tea", "Dear Mei\nHallo the"],
   ["Dear Mei\nHello", "Hello", "", "Dear Mei\n"],
   ["Dear Mei", "", "", "Dear Mei"],
 ])("the draft %j with live text %j takes %j", (draft, previous, text, result) => {

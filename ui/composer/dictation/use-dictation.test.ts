@@ -13,6 +13,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+const draft = { read: () => "", write: () => undefined, isOnItsWay: () => false, subscribe: () => () => undefined };
+
 test.each([
   ["another card or canvas", (show: (key: string) => void) => show("sky")],
   ["another model", () => appStore.setState({ settings: { ...defaultSettings, dictationModel: "gpt-transcribe" } })],
@@ -23,7 +25,7 @@ test.each([
   Object.defineProperty(navigator, "mediaDevices", { configurable: true, value: {} });
   vi.mocked(dictate).mockReturnValue(new Promise(() => undefined));
   appStore.setState({ settings: defaultSettings });
-  const { result, rerender } = renderHook((key: string) => useDictation(key, () => undefined), { initialProps: "sea" });
+  const { result, rerender } = renderHook((key: string) => useDictation(key, draft), { initialProps: "sea" });
   await act(async () => result.current.toggle());
   await vi.waitFor(() => expect(dictate).toHaveBeenCalled());
   const signal = vi.mocked(dictate).mock.lastCall?.[0].signal;

@@ -8,7 +8,7 @@ import {
 import type { AppState } from "#ui/store/app-state.ts";
 import { setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
-import type { DictationRequest } from "./dictation-request.ts";
+import type { DictatedDraft, DictationRequest } from "./dictation-request.ts";
 import { onLeaving } from "./on-leaving.ts";
 
 export interface DictationController {
@@ -32,7 +32,7 @@ type DictationRun = Pick<DictationRequest, "finish"> & { readonly cancel: AbortC
  * Dictation into one draft. `key` names it: with another one, another service or another account a running dictation is
  * called off, and so it is when the app goes out of sight.
  */
-export const useDictation = (key: string, changeDraft: DictationRequest["changeDraft"]): DictationController => {
+export const useDictation = (key: string, draft: DictatedDraft): DictationController => {
   const kind = useAppStore(dictationKind);
   const service = useAppStore(({ settings }) => `${settings?.dictationProviderId} ${settings?.dictationModel}`);
   const [phase, setPhase] = useState<DictationPhase>("idle");
@@ -54,7 +54,7 @@ export const useDictation = (key: string, changeDraft: DictationRequest["changeD
     const stopWatching = onLeaving(cancel, "first");
     try {
       const { dictate } = await import("./dictate.ts");
-      await dictate({ kind, changeDraft, onRecording: () => setPhase("recording"), finish: run.finish, signal });
+      await dictate({ kind, draft, onRecording: () => setPhase("recording"), finish: run.finish, signal });
     } catch (error) {
       if (!signal.aborted) setBanner(cleanErrorMessage(error));
     } finally {

@@ -1,7 +1,12 @@
-import { toInt16 } from "./encode-wav.ts";
-
 /** A tenth of a second. */
 export const chunkSamples = 2_400;
+
+/** It runs inside the audio worklet, as text: it can use nothing of this file. */
+const toInt16 = (sample: number): number => {
+  if (!Number.isFinite(sample)) return 0;
+  const clamped = Math.max(-1, Math.min(1, sample));
+  return Math.round(clamped * (clamped < 0 ? 32_768 : 32_767));
+};
 
 /**
  * The module of the audio worklet. Its processor tells when the first sound arrives (`capturing`), hands over 16-bit

@@ -5,9 +5,11 @@ import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { DictationButton } from "../dictation/dictation-button.tsx";
+import type { DictatedDraft } from "../dictation/dictation-request.ts";
 import { useDictation } from "../dictation/use-dictation.ts";
 import { onComposerPaste } from "../draft/add-attachments.ts";
 import type { ComposerMode } from "../draft/composer-mode.ts";
+import { draftStore } from "../draft/draft-store.ts";
 import { draftText, setDraftText } from "../draft/drafts.ts";
 import type { ModeChoice } from "../draft/use-execution-mode.ts";
 import { voiceStore } from "../draft/voice-store.ts";
@@ -95,13 +97,20 @@ export const ComposerFrame = (props: ComposerFrameProps) => {
 
 const Dictation = ({ mode }: { readonly mode: ComposerMode["name"] }) => {
   const key = useAppStore(currentDraftKey);
-  const dictation = useDictation(`${key}/${mode}`, (change) => setDraftText(key, change(draftText(key))));
+  const dictation = useDictation(`${key}/${mode}`, dictatedDraft(key));
   useLayoutEffect(() => {
     voiceStore.setState({ dictation: dictation.phase });
     return () => voiceStore.setState({ dictation: "idle" });
   }, [dictation.phase]);
   return <DictationButton {...dictation} />;
 };
+
+const dictatedDraft = (key: string): DictatedDraft => ({
+  read: () => draftText(key),
+  write: (text) => setDraftText(key, text),
+  isOnItsWay: () => draftStore.getState().sendingKeys.has(key),
+  subscribe: draftStore.subscribe,
+});
 
 const CollapseButton = ({ onCollapse }: Pick<ComposerPlace, "onCollapse">) => {
   const { t } = useLanguage();
