@@ -1,4 +1,3 @@
-import type { ProviderType } from "#engine/models/provider-config.ts";
 import { mistralApiOrigin, openAiApiOrigin } from "#engine/shared/build-settings.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
@@ -25,7 +24,7 @@ export const maxDictationAudioBytes = 20 * mebibyte;
 
 /** What dictation must know of a provider. The flags are those of the listed ones. */
 export interface SpeechProvider {
-  readonly type: ProviderType;
+  readonly type: string;
   readonly baseUrl?: string | null;
   readonly managed?: boolean;
   readonly enabled?: boolean;

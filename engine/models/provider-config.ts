@@ -1,5 +1,10 @@
 /** The kinds of model API that a provider may speak. */
-export type ProviderType = "openai" | "anthropic" | "google" | "ollama" | "openai-compatible";
+export type ProviderType = (typeof providerTypes)[number];
+
+const providerTypes = ["openai", "anthropic", "google", "ollama", "openai-compatible"] as const;
+
+/** Providers of other types come from later versions of the app. They are kept for them, and cannot be used here. */
+export const isProviderType = (type: string): type is ProviderType => providerTypes.some((known) => known === type);
 
 /** As `memoryProviderId`: memory runs on the provider and model of the conversation itself. */
 export const currentConversationScope = "__current_conversation__";

@@ -26,8 +26,8 @@ export const mergeFlagSetting = (
   };
 };
 
-/** Without what is no flag. */
-const readFlags = (value: unknown): FlaggedCards => {
+/** The value itself, unless it holds anything but flags. */
+export const readFlags = (value: unknown): FlaggedCards => {
   const found = plainObjectFrom(value) ?? {};
   return isFlagMap(found) ? found : Object.fromEntries(Object.entries(found).filter(isFlag));
 };

@@ -3,8 +3,10 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { setNativeNotificationSound } from "#engine/notices/notification-sound.ts";
-import type { Settings } from "#engine/store/records/settings.ts";
+import { type Settings, syncedSettingKeys } from "#engine/store/records/settings.ts";
+import { pulled } from "#engine/store/testing/sample-records.ts";
 import { getThemePreference } from "#engine/theme/theme.ts";
+import { offeredProviders } from "#ui/composer/chat/model-choice.ts";
 import { refreshProviders } from "#ui/store/account/provider-actions.ts";
 import { refreshSettings } from "#ui/store/account/settings-actions.ts";
 import { appStore, closeDialog, setCodexComputer, setSettingsOpen } from "#ui/store/app-store.ts";
@@ -109,6 +111,24 @@ test("dictation is chosen with its service, and a choice that cannot be saved is
   await enter(model, "off");
   await failSave();
   expect([appStore.getState().banner, appStore.getState().settings]).toMatchObject(["Could not save settings", saved]);
+});
+
+test("what only a later version of the app knows neither hides the settings nor stays for good", async () => {
+  const userId = "6f6d7c1e-4d5e-4c6f-8a9b-0c1d2e3f4a5b";
+  await engine.repository.prepareSyncForUser(userId);
+  const later = { id: "later", type: "telepathy", name: "Later", models_json: '["m"]', enabled: true, updated_at: 5 };
+  const settings = syncedSettingKeys.map((key) => ({ key, value: '{"provider":{"id":"x"}}', updated_at: 5 }));
+  await then(async () => {
+    await engine.repository.applyCloudSnapshot(pulled({ providers: [later], settings }), userId);
+    await Promise.all([refreshSettings(), refreshProviders()]);
+  });
+  const row = screen.getByText("Later").closest("li");
+  expect(row?.textContent).toBe("Latertelepathy1 modelDelete");
+  expect(offeredProviders(appStore.getState().providers)).toEqual([]);
+
+  await press(button("Delete", row));
+  await then(() => closeDialog(true));
+  expect(screen.queryByText("Later")).toBeNull();
 });
 
 test("a Save after one that failed halfway changes the provider, and makes no second", async () => {

@@ -132,7 +132,7 @@ test("no key and no token ever comes out", async () => {
     failures,
     await api.node.tree(canvasId),
     saved,
-    await api.provider.save({ ...ownProvider, ...saved, apiKey: null }),
+    await api.provider.save({ ...saved, ...ownProvider, apiKey: null }),
     await api.provider.test(saved.id, "kimi-k3.1-pro"),
     await api.provider.refreshOnStartup(),
     await api.settings.get(),

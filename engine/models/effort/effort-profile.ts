@@ -1,7 +1,6 @@
 import { ownField } from "#engine/shared/plain-data.ts";
 import { modelProxyProviderById } from "../built-in/provider-table.ts";
 import { matchesModelId, modelBaseName } from "../model-ids.ts";
-import type { ProviderType } from "../provider-config.ts";
 import type { CatalogReasoning } from "./effort-levels.ts";
 import { type EffortChoice, isEffortLevel, isReasoningOn, modelEffortKey } from "./effort-levels.ts";
 import {
@@ -16,7 +15,7 @@ import {
 /** What is read here of a listed provider. */
 export interface EffortProvider {
   readonly id: string;
-  readonly type: ProviderType;
+  readonly type: string;
   readonly models: readonly string[];
   /** True for a built-in provider. */
   readonly managed?: boolean;
@@ -73,7 +72,7 @@ export const effortProfileForProvider = (
         claudeEffortProfile(baseName) ??
         geminiEffortProfile(baseName)
       );
-    case "ollama":
+    default:
       return undefined;
   }
 };

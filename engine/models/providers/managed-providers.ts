@@ -10,7 +10,7 @@ import { groupDatedModels, groupGeminiModels, sortBuiltInModels, undatedModelIds
 import { filterBuiltInModels } from "../catalog/offered-models.ts";
 import { rememberModelAliases } from "../catalog/remembered-candidates.ts";
 import type { CatalogReasoning } from "../effort/effort-levels.ts";
-import type { ProviderConfig, ProviderType } from "../provider-config.ts";
+import type { ProviderConfig } from "../provider-config.ts";
 
 /** A built-in provider as it is listed beside the user's own. */
 export interface ManagedProvider {
@@ -92,7 +92,7 @@ export const builtInProviderConfig = (id: string, models?: readonly string[]): P
 
 /** What is read here of any listed provider. */
 export interface NamedProvider {
-  readonly type: ProviderType;
+  readonly type: string;
   readonly name: string;
   readonly managed?: boolean;
 }

@@ -1,9 +1,9 @@
-import type { ProviderType } from "#engine/models/provider-config.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import { parseAttachmentList } from "../records/attachment-record.ts";
 import { parseJson, plainObject } from "../records/json-values.ts";
-import { defaultSettings, type SettingKey, type Settings } from "../records/settings.ts";
-import { repairSettings } from "../records/settings-repair.ts";
+import type { SettingKey, Settings } from "../records/settings.ts";
+import { readSetting } from "../records/settings-repair.ts";
+import { parseSourceLinks } from "../records/source-links.ts";
 import type { Canvas, Memory, Node, NodeStatus, Position, Provider, Size } from "../records/workspace-state.ts";
 
 /** A row as the cloud sent it. Other editions of the app write there too: nothing of it is sure. */
@@ -32,7 +32,6 @@ export const canvasFromRow = (row: PulledRow, local: Canvas | undefined): Canvas
 
 export const nodeFromRow = (row: PulledRow): Node => {
   const usage = parseJson(row.usage_json);
-  const sources = parseJson(row.sources_json);
   return {
     id: textOf(row.id),
     canvasId: textOf(row.canvas_id),
@@ -48,7 +47,7 @@ export const nodeFromRow = (row: PulledRow): Node => {
     position: numbersOf(row.position_json, "x", "y") as Position | null,
     size: numbersOf(row.size_json, "width", "height") as Size | null,
     attachments: parseAttachmentList(parseJson(row.attachments_json)),
-    sources: Array.isArray(sources) ? sources.filter((source) => typeof plainObject(source).url === "string") : [],
+    sources: parseSourceLinks(parseJson(row.sources_json)),
     ...timesOf(row),
   };
 };
@@ -67,7 +66,7 @@ export const providerFromRow = (row: PulledRow): Omit<Provider, "hasKey"> => {
   const models = parseJson(row.models_json);
   return {
     id: textOf(row.id),
-    type: textOf(row.type) as ProviderType,
+    type: textOf(row.type),
     name: textOf(row.name),
     baseUrl: textOf(row.base_url) || null,
     models: Array.isArray(models) ? models.filter((model) => typeof model === "string") : [],
@@ -77,11 +76,8 @@ export const providerFromRow = (row: PulledRow): Omit<Provider, "hasKey"> => {
 };
 
 /** The default where the row holds no value that fits the setting. */
-export const settingFromRow = <Key extends SettingKey>(key: Key, row: PulledRow): Settings[Key] => {
-  const value = parseJson(row.value);
-  const fits = kindOf(value) === kindOf(defaultSettings[key]) || (defaultSettings[key] === null && isNullable(value));
-  return fits ? repairSettings({ ...defaultSettings, [key]: value })[key] : defaultSettings[key];
-};
+export const settingFromRow = <Key extends SettingKey>(key: Key, row: PulledRow): Settings[Key] =>
+  readSetting(key, parseJson(row.value));
 
 const timesOf = (row: PulledRow): { readonly createdAt: number; readonly updatedAt: number } => {
   const updatedAt = timeOf(row.updated_at);
@@ -92,7 +88,3 @@ const numbersOf = (text: unknown, ...fields: readonly string[]): Readonly<Record
   const value = plainObject(parseJson(text));
   return fields.every((field) => Number.isFinite(value[field])) ? value : null;
 };
-
-const kindOf = (value: unknown): string => (Array.isArray(value) ? "list" : value === null ? "null" : typeof value);
-
-const isNullable = (value: unknown): boolean => typeof value === "string" || isPlainObject(value);

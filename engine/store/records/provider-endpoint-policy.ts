@@ -1,5 +1,4 @@
 import { providerFailures } from "#engine/language/failures/provider-failures.ts";
-import type { ProviderType } from "#engine/models/provider-config.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { ipv4Numbers, parseUrl } from "#engine/shared/public-urls.ts";
 
@@ -7,7 +6,7 @@ import { ipv4Numbers, parseUrl } from "#engine/shared/public-urls.ts";
  * Fails unless the phone may talk to the provider: over HTTPS, or, without a key, to an Ollama server on the local
  * network. A key never travels in the clear.
  */
-export const checkProviderEndpoint = (type: ProviderType, baseUrl: string | null, sendsKey: boolean): void => {
+export const checkProviderEndpoint = (type: string, baseUrl: string | null, sendsKey: boolean): void => {
   const problem = type === "ollama" ? ollamaProblem(baseUrl, sendsKey) : endpointProblem(type, baseUrl);
   if (problem) throw new Error(problem);
 };
@@ -43,7 +42,7 @@ const ollamaProblem = (baseUrl: string | null, sendsKey: boolean): string | null
   return sendsKey ? failureText(providerFailures.ollamaKeyInsecure) : null;
 };
 
-const endpointProblem = (type: ProviderType, baseUrl: string | null): string | null => {
+const endpointProblem = (type: string, baseUrl: string | null): string | null => {
   if (!baseUrl) return type === "openai-compatible" ? failureText(providerFailures.addressMissing) : null;
   const url = parseUrl(baseUrl);
   if (!url) return failureText(providerFailures.addressInvalid);

@@ -1,9 +1,8 @@
-import type { ProviderType } from "#engine/models/provider-config.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import type { Provider } from "./workspace-state.ts";
 
 /** Names the endpoint that an API key belongs to: a key is of no use to any other. */
-export const providerEndpointIdentity = (type: ProviderType, baseUrl: string | null): string =>
+export const providerEndpointIdentity = (type: string, baseUrl: string | null): string =>
   JSON.stringify(["v1", type, normalizeEndpoint(baseUrl ?? "")]);
 
 export const providerKeyScope = (provider: Pick<Provider, "type" | "baseUrl">): string =>

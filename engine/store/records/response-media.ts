@@ -3,6 +3,7 @@ import { clipUnits } from "#engine/shared/clip-text.ts";
 import type { SourceLink } from "#engine/shared/event-hub.ts";
 import { normalizePublicHttpsUrl } from "#engine/shared/public-urls.ts";
 import { plainObject } from "./json-values.ts";
+import { parseSourceLinks } from "./source-links.ts";
 
 /** A picture of an answer. Only files of one public collection are ever shown, each with its page there. */
 export interface ResponseMediaItem {
@@ -35,7 +36,7 @@ export const maxResponseMedia = 3;
  * own title and place. Without any valid new picture, the stored ones are applied anew in clean form.
  */
 export const mergeResponseMediaIntoSources = (sources: unknown, media: unknown): readonly MediaSourceLink[] => {
-  const kept = Array.isArray(sources) ? sources.filter((source) => typeof plainObject(source).url === "string") : [];
+  const kept = parseSourceLinks(sources);
   const incoming = sanitizeResponseMedia(media);
   const merged: MediaSourceLink[] = kept.map(withoutMediaFields);
   const pages = merged.map((source) => normalizePublicHttpsUrl(source.url));

@@ -176,7 +176,7 @@ export const withSettings = (settings: Settings, values: Partial<Settings>): Set
   return changed.length === 0 ? settings : { ...settings, ...Object.fromEntries(changed) };
 };
 
-const isModelPreference = (value: unknown): value is ModelPreference => {
+export const isModelPreference = (value: unknown): value is ModelPreference => {
   const { providerId, model } = plainObject(value);
   return [providerId, model].every((text) => typeof text === "string" || text === null);
 };

@@ -1,5 +1,4 @@
 import type { BundledModelCacheEntry } from "#engine/models/catalog/model-cache.ts";
-import type { ProviderType } from "#engine/models/provider-config.ts";
 import type { SourceLink } from "#engine/shared/event-hub.ts";
 import type { CardAttachment } from "./attachment-record.ts";
 import type { NodeUsage } from "./node-usage.ts";
@@ -83,7 +82,8 @@ export interface Node {
 
 export interface Provider {
   readonly id: string;
-  readonly type: ProviderType;
+  /** A `ProviderType`, or one that only another version of the app knows. */
+  readonly type: string;
   readonly name: string;
   readonly baseUrl: string | null;
   /** A usable API key lies in the key vault. */

@@ -1,6 +1,6 @@
 import { providerFailures } from "#engine/language/failures/provider-failures.ts";
 import { findBuiltInProvider, isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
-import type { ProviderConfig, ProviderType } from "#engine/models/provider-config.ts";
+import { isProviderType, type ProviderConfig, type ProviderType } from "#engine/models/provider-config.ts";
 import { builtInProviderConfig } from "#engine/models/providers/managed-providers.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
@@ -15,7 +15,10 @@ import { storableText } from "../records/storable-text.ts";
 import type { Provider, WorkspaceState } from "../records/workspace-state.ts";
 import { changeSettings } from "./settings-operations.ts";
 
-/** The user's own providers, oldest first. `hasKey` tells whether the key can be read now. */
+/**
+ * The user's own providers, oldest first. `hasKey` tells whether the key can be read now, and `enabled` whether the provider
+ * can be used here at all.
+ */
 export const listProviders = async (state: WorkspaceState, vault: KeyReader): Promise<readonly ProviderView[]> =>
   Promise.all(
     state.providers
@@ -23,6 +26,7 @@ export const listProviders = async (state: WorkspaceState, vault: KeyReader): Pr
       .map(async (provider) => ({
         ...toProviderView(provider),
         hasKey: (await readProviderSecret(state, vault, provider)) !== undefined,
+        enabled: provider.enabled && isProviderType(provider.type),
       })),
   );
 
@@ -36,7 +40,7 @@ export const getProviderConfig = async (
     return findBuiltInProvider(providerId) && builtInProviderConfig(providerId);
   }
   const provider = state.providers.find(({ id }) => id === providerId);
-  if (!provider?.enabled || !isReachable(provider, false)) return undefined;
+  if (!provider?.enabled || !isProviderType(provider.type) || !isReachable(provider, false)) return undefined;
   const key = await readProviderSecret(state, vault, provider);
   return {
     id: provider.id,

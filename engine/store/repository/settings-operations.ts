@@ -3,7 +3,6 @@ import { normalizeReadReceipts } from "#engine/notices/read-receipts.ts";
 import { type Change, dropOutboxEntries, dropTombstones, enqueueOutbox } from "../records/mutation-log.ts";
 import {
   collapseModelPreferences,
-  defaultSettings,
   expandModelPreferences,
   isLocalOnlySetting,
   isSettingKey,
@@ -60,16 +59,10 @@ const mergeCollections = (current: Settings, values: Partial<Settings>): Partial
 };
 
 /** Values come from many places: each ends as what its readers rely on. */
-const normalizeSettings = (settings: Settings): Settings => {
-  const budget = Number(settings.contextTokenBudget) || defaultSettings.contextTokenBudget;
-  return {
-    ...repairSettings(settings),
-    systemPrompt: typeof settings.systemPrompt === "string" ? settings.systemPrompt : "",
-    contextTokenBudget: Math.min(1_000_000, Math.max(1_000, budget)),
-    agentMemoryMode: settings.agentMemoryMode === "mossferry" ? "mossferry" : "native",
+const normalizeSettings = (settings: Settings): Settings =>
+  repairSettings({
+    ...settings,
     memoryEnabled: Boolean(settings.memoryEnabled),
     chatMemoryEnabled: Boolean(settings.chatMemoryEnabled),
     webSearchDefault: Boolean(settings.webSearchDefault),
-    chatAdvancedMode: settings.chatAdvancedMode === true,
-  };
-};
+  });

@@ -1,13 +1,12 @@
 import { sanitizeBundledModelCache } from "#engine/models/catalog/model-cache.ts";
-import type { ProviderType } from "#engine/models/provider-config.ts";
 import { desktopNotificationSettings } from "#engine/notices/notice-rules.ts";
-import type { SourceLink } from "#engine/shared/event-hub.ts";
-import { isPlainObject, type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
+import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { textOf, timeOf } from "../cloud/pulled-rows.ts";
 import { normalizeProviderSecrets } from "../provider-key-vault.ts";
 import type { CardAttachment } from "../records/attachment-record.ts";
 import { parseJson, plainObject } from "../records/json-values.ts";
 import { defaultSettings, type Settings } from "../records/settings.ts";
+import { parseSourceLinks } from "../records/source-links.ts";
 import {
   type Canvas,
   type Memory,
@@ -82,11 +81,11 @@ export const readRecords: {
       size: numbersOf(fields.size, "width", "height"),
       // Their fields are repaired when the workspace is opened.
       attachments: listOf(fields.attachments) as readonly CardAttachment[],
-      sources: listOf(fields.sources).filter(isSource),
+      sources: parseSourceLinks(listOf(fields.sources)),
     })),
   providers: (stored) =>
     readEach(stored, (fields) => ({
-      type: textOf(fields.type) as ProviderType,
+      type: textOf(fields.type),
       name: textOf(fields.name),
       baseUrl: textOrNull(fields.baseUrl),
       hasKey: flagOf(fields.hasKey),
@@ -182,7 +181,5 @@ const hasNumbers = <Field extends string>(
   object: PlainObject,
   fields: readonly Field[],
 ): object is Readonly<Record<Field, number>> => fields.every((field) => Number.isFinite(object[field]));
-
-const isSource = (value: unknown): value is SourceLink => isPlainObject(value) && typeof value.url === "string";
 
 const isTimeEntry = (entry: [string, unknown]): entry is [string, number] => Number.isSafeInteger(entry[1]);

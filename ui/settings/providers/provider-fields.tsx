@@ -1,8 +1,9 @@
 import { type ChangeEvent, type ReactNode, useId } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { isProviderType } from "#engine/models/provider-config.ts";
 import { NativeSelect } from "../controls/native-select.tsx";
 import { withPreset } from "./provider-form.ts";
-import { isProviderType, providerPresets, providerProtocols } from "./provider-presets.ts";
+import { providerPresets, providerProtocols } from "./provider-presets.ts";
 import type { ProviderEditing } from "./use-provider-editor.ts";
 
 type FieldsProps = Pick<ProviderEditing, "form" | "change">;

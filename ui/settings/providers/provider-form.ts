@@ -1,5 +1,5 @@
 import { pickText } from "#engine/language/language-store.ts";
-import type { ProviderType } from "#engine/models/provider-config.ts";
+import { isProviderType, type ProviderType } from "#engine/models/provider-config.ts";
 import type { ProviderSaveRequest } from "#engine/store/repository/provider-operations.ts";
 import type { Provider } from "#ui/store/app-state.ts";
 import { customPresetId, providerPresets, providerProtocols } from "./provider-presets.ts";
@@ -56,7 +56,7 @@ const withoutBrackets = (label: string): string => label.replace(/\s*[(（].*?[)
 export const makeProviderForm = (provider: Provider, settings: EffortSettings | null): ProviderForm => ({
   id: provider.id,
   vendor: customPresetId,
-  type: provider.type,
+  type: isProviderType(provider.type) ? provider.type : "openai-compatible",
   name: provider.name,
   baseUrl: provider.baseUrl ?? "",
   apiKey: "",

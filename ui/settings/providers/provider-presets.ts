@@ -57,8 +57,6 @@ export const providerProtocols: Readonly<Record<ProviderType, ProviderProtocol>>
   },
 };
 
-export const isProviderType = (value: string): value is ProviderType => Object.hasOwn(providerProtocols, value);
-
 export const customPresetId = "custom";
 
 export const providerPresets: readonly [ProviderPreset, ...ProviderPreset[]] = [

@@ -3,6 +3,7 @@ import { flushSync } from "react-dom";
 import { pickText } from "#engine/language/language-store.ts";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { isProviderType } from "#engine/models/provider-config.ts";
 import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
 import { StatusLine } from "#ui/shared/controls/status-line.tsx";
 import { orderProviders } from "#ui/shared/models/provider-order.ts";
@@ -87,7 +88,9 @@ const editButtonId = (providerId: string): string => `edit-provider-${providerId
 
 const ProviderRow = ({ provider, onEdit }: { readonly provider: Provider; readonly onEdit: () => void }) => {
   const { t, language } = useLanguage();
-  const { label, needsKey } = providerProtocols[provider.type];
+  // Only the version of the app that knows a provider's type can use or change it.
+  const protocol = isProviderType(provider.type) ? providerProtocols[provider.type] : null;
+  const badge = provider.managed ? t("客户端内置", "Bundled") : protocol ? t(...protocol.label) : provider.type;
   const count = provider.models.length;
   const nameId = `provider-name-${provider.id}`;
   return (
@@ -96,9 +99,9 @@ const ProviderRow = ({ provider, onEdit }: { readonly provider: Provider; readon
         {providerDisplayName(provider, language === "en")}
       </span>
       <div className="provider-facts">
-        <span className="chip">{provider.managed ? t("客户端内置", "Bundled") : t(...label)}</span>
+        <span className="chip">{badge}</span>
         <small>{t(`${count} 个模型`, `${count} ${count === 1 ? "model" : "models"}`)}</small>
-        {needsKey && !provider.hasKey && (
+        {protocol?.needsKey && !provider.hasKey && (
           <span className="chip" data-tone="amber">
             {t("缺少 Key", "Missing key")}
           </span>
@@ -106,15 +109,17 @@ const ProviderRow = ({ provider, onEdit }: { readonly provider: Provider; readon
       </div>
       {!provider.managed && (
         <>
-          <button
-            id={editButtonId(provider.id)}
-            type="button"
-            className="button"
-            aria-describedby={nameId}
-            onClick={onEdit}
-          >
-            {t("编辑", "Edit")}
-          </button>
+          {protocol && (
+            <button
+              id={editButtonId(provider.id)}
+              type="button"
+              className="button"
+              aria-describedby={nameId}
+              onClick={onEdit}
+            >
+              {t("编辑", "Edit")}
+            </button>
+          )}
           <button type="button" className="button" aria-describedby={nameId} onClick={() => askToDelete(provider)}>
             {t("删除", "Delete")}
           </button>

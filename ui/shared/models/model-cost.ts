@@ -50,6 +50,8 @@ const routeByType: Readonly<Record<ProviderType, ProxySlug | undefined>> = {
   ollama: undefined,
 };
 
+const routeOf = ({ type }: CostProvider): ProxySlug | undefined => ownField(routeByType, type);
+
 /** Models are compared by one imagined request: 4,000 tokens in, 1,000 and the thinking out. */
 const requestCost = ({ input, output, maxOutputTokens }: ModelPrice, effort: FixedEffort): number =>
   4_000 * input + Math.min(maxOutputTokens, 1_000 + thinkingBudgetByEffort[effort]) * output;
@@ -79,7 +81,7 @@ export const relativeModelCost = (
 
 /** Only built-in models have a price: what the user's own providers charge is not known here. */
 export const findPriceRow = (provider: CostProvider | null | undefined, model: string): ModelPrice | undefined => {
-  const route = provider?.managed && (modelProxyProviderById(provider.id)?.slug ?? routeByType[provider.type]);
+  const route = provider?.managed && (modelProxyProviderById(provider.id)?.slug ?? routeOf(provider));
   if (!route) return undefined;
   const routeId = provider.modelAliases?.get(model) ?? model;
   const exact = ownField<ModelPrice>(modelPriceTable[route], routeId);
@@ -99,7 +101,7 @@ const isSamePrice = (one: ModelPrice, other: ModelPrice): boolean =>
 
 const effortsOf = (provider: CostProvider, model: string): readonly EffortChoice[] => {
   const profileOf = (id: string) => resolveEffortProfile({ ...provider, models: [id] }, id);
-  const family = normalizeModelFamily(routeByType[provider.type] ?? "openai", model);
+  const family = normalizeModelFamily(routeOf(provider) ?? "openai", model);
   return (profileOf(model) ?? profileOf(family))?.options ?? usualEfforts;
 };
 
@@ -124,6 +126,6 @@ export const supportsWebSearch = (provider: CostProvider | null | undefined, mod
     const served = provider.catalogWebSearch?.get(model);
     if (served !== undefined) return served;
   }
-  const route = routeByType[provider.type];
+  const route = routeOf(provider);
   return route !== undefined && hasBuiltInWebSearch(route, model);
 };
