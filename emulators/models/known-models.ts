@@ -136,6 +136,9 @@ export const onlyThinksWithBudget = (model: string): boolean => /^claude-haiku-4
 export const alwaysThinks = (model: string): boolean =>
   /^(?:gpt-6-astra|gpt-6\.1-sol|claude-(?:sonnet-5-5|opus-5-5|fable-5)|gemini-4-(?:argon|carbon))(?!\d)/.test(model);
 
+/** Qwen's open models think unless told not to, and then answer with a stream alone. */
+export const onlyThinksStreamed = (model: string): boolean => /^qwen3(?:\.\d)?-\d+b/.test(model);
+
 /** Of a conversation with tools, DeepSeek wants the thoughts of each answer back, and Kimi those of each tool call. */
 export const wantsThoughts = (model: string, { role, tool_calls, reasoning_content }: Fields): boolean => {
   if (role !== "assistant") return false;

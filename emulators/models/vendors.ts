@@ -120,6 +120,15 @@ export const vendors: readonly Vendor[] = [
     list: openAiModelList,
   },
   {
+    path: "/qwen/compatible-mode/v1",
+    publicUrl: vendorAddresses.qwen,
+    protocols: [compatibleChat],
+    keyHeader: "authorization",
+    knows: modelFamilies.qwen,
+    models: [...idsOf("qwen"), "qwen3-32b"],
+    list: openAiModelList,
+  },
+  {
     path: "/mistral/v1",
     publicUrl: vendorAddresses.mistral,
     protocols: [compatibleChat],

@@ -1,3 +1,5 @@
+import { readImageSize } from "#engine/context/attachments/image-size.ts";
+import { sniffAttachmentType } from "#engine/store/records/attachment-content.ts";
 import type { Answer, AttachedFile, Question, Source, ToolCall, Turn } from "../answers/question.ts";
 import { alwaysThinks, isReasoningModel, onlyThinksWithBudget } from "../known-models.ts";
 import { bytesOf, type Fields, fieldsOf, listOf, numberOf, textIn, textOf } from "../read-json.ts";
@@ -20,6 +22,12 @@ export const anthropicMessages: VendorProtocol = {
     if (thinking === "disabled" && alwaysThinks(model)) {
       throw new VendorError(errors.badRequest("thinking cannot be disabled on this model", "thinking.type"));
     }
+    const blocks = listOf(body.messages).flatMap((message) => {
+      const { content } = fieldsOf(message);
+      return typeof content === "string" ? { type: "text", text: content } : listOf(content).map(fieldsOf);
+    });
+    const problem = problemOf(blocks);
+    if (problem) throw new VendorError(errors.badRequest(problem, "messages"));
     const tools = listOf(body.tools).map(fieldsOf);
     return {
       streamed: body.stream === true,
@@ -100,6 +108,23 @@ export const anthropicMessages: VendorProtocol = {
   },
 
   errors,
+};
+
+/** One block that is not allowed is enough to have the whole conversation refused. */
+const problemOf = (blocks: readonly Fields[]): string | null => {
+  if (blocks.some(({ type, text }) => type === "text" && !textOf(text).trim())) {
+    return "text content blocks must contain non-whitespace text";
+  }
+  const images = blocks.filter(({ type }) => type === "image").map(({ source }) => textOf(fieldsOf(source).data));
+  if (images.some((data) => data.length > 5 * 1_048_576)) return "image exceeds 5 MB maximum";
+  const isLarge = (data: string): boolean => {
+    const { width = 0, height = 0 } =
+      readImageSize(bytesOf(data), sniffAttachmentType(bytesOf(data))?.mediaType ?? "") ?? {};
+    return Math.max(width, height) > 2_000;
+  };
+  return images.length > 20 && images.some(isLarge)
+    ? "image dimensions exceed max allowed size for many-image requests: 2000 pixels"
+    : null;
 };
 
 /** Clients hand it back with the thinking, unread. */

@@ -1,5 +1,5 @@
 import type { Answer, AttachedFile, OfferedTool, ToolCall, Turn } from "../answers/question.ts";
-import { isReasoningModel, wantsThoughts } from "../known-models.ts";
+import { isReasoningModel, onlyThinksStreamed, wantsThoughts } from "../known-models.ts";
 import { bytesOf, type Fields, fieldsOf, listOf, numberOf, parseFields, textIn, textOf } from "../read-json.ts";
 import { event, newId, secondsNow, VendorError, type VendorErrors, type VendorProtocol } from "./vendor-protocol.ts";
 
@@ -28,6 +28,11 @@ export const chatCompletions = (
     if (option && !isReasoningModel(model)) {
       throw new VendorError(
         errors.badRequest(`Unsupported parameter: '${option}' is not supported with this model.`, option),
+      );
+    }
+    if (onlyThinksStreamed(model) && body.stream !== true && body.enable_thinking !== false) {
+      throw new VendorError(
+        errors.badRequest("parameter.enable_thinking must be set to false for non-streaming calls"),
       );
     }
     const messages = listOf(body.messages).map(fieldsOf);

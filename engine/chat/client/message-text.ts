@@ -1,5 +1,5 @@
 import { isPlainObject } from "#engine/shared/plain-data.ts";
-import type { ChatMessage } from "./model-turn.ts";
+import type { ChatMessage, FilePart } from "./model-turn.ts";
 
 export interface InstructedMessages {
   /** Absent when no system message says anything. */
@@ -36,6 +36,13 @@ export const toTextMessages = (
   }
   return texts;
 };
+
+export const hasFileParts = (messages: readonly ChatMessage[]): boolean => filePartsOf(messages).length > 0;
+
+export const filePartsOf = (messages: readonly ChatMessage[]): readonly FilePart[] =>
+  messages.flatMap(({ content }) =>
+    typeof content === "string" ? [] : content.filter((part) => part.type === "file"),
+  );
 
 /** The text of a message's content in any of the forms that vendors send: a text, or a list of texts and parts. */
 export const contentText = (value: unknown): string => {

@@ -32,7 +32,7 @@ test("a library that did not come is not blamed on the provider", () => {
 
 test("whoever stopped the call reads of the stop, whatever failed", () => {
   const stopped = { name: "AbortError", message: "aborted" };
-  expect(mapModelError(answered(402, {}), AbortSignal.abort())).toMatchObject(stopped);
+  expect(mapModelError(answered(402, {}), { abortSignal: AbortSignal.abort() })).toMatchObject(stopped);
   expect(mapModelError(new DOMException("Stopped by the user", "AbortError"))).toMatchObject(stopped);
 });
 

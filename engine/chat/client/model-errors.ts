@@ -1,11 +1,16 @@
 import { genericModelErrorMessage, turnFailures } from "#engine/language/failures/turn-failures.ts";
 import { isMissingCodeError } from "#engine/language/service-errors.ts";
-import { failureText } from "#engine/shared/failures.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { hasFileParts } from "./message-text.ts";
+import type { ModelTurnRequest } from "./model-turn.ts";
 
 /** What the user is told: a fixed text that quotes nothing of the vendor, which may repeat keys and prompts. */
-export const mapModelError = (error: unknown, signal?: AbortSignal): Error => {
-  if (signal?.aborted || (error instanceof Error && error.name === "AbortError")) {
+export const mapModelError = (
+  error: unknown,
+  { abortSignal, messages = [] }: Partial<ModelTurnRequest> = {},
+): Error => {
+  if (abortSignal?.aborted || (error instanceof Error && error.name === "AbortError")) {
     return Object.assign(new Error("aborted"), { name: "AbortError" });
   }
   // The library did not come, and no vendor was asked.
@@ -13,7 +18,9 @@ export const mapModelError = (error: unknown, signal?: AbortSignal): Error => {
   const status = errorStatus(error);
   const texts = collectErrorTexts(error).join(" ");
   const known = proxyRefusals.find((refusal) => refusal.status === status && texts.includes(refusal.code));
-  return new Error(known?.message ?? genericModelErrorMessage);
+  if (known) return new Error(known.message);
+  if (isRefusedRequest(error) && hasFileParts(messages)) return createError(turnFailures.fileRefused);
+  return new Error(genericModelErrorMessage);
 };
 
 /** The model proxy's own refusals. It may name the code anywhere in its response. */
@@ -82,6 +89,10 @@ export const refusesReasoning = (error: unknown): boolean =>
   collectErrorTexts(error).some(
     (text) => isThinkingRejection(text) || (/reasoning|effort|thinking/i.test(text) && refusal.test(text)),
   );
+
+/** Whether a model answers only in the other way: as a stream, or in one piece. */
+export const refusesDelivery = (error: unknown): boolean =>
+  isRefusedRequest(error) && collectErrorTexts(error).some((text) => /\bstream(?:ing)?\b/i.test(text));
 
 /** Whether it is the request itself that the vendor finds fault with. */
 export const isRefusedRequest = (error: unknown): boolean => [400, 422].includes(errorStatus(error) ?? 0);

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { genericModelErrorMessage } from "#engine/language/failures/turn-failures.ts";
+import { pdfFile } from "#engine/context/attachments/testing/sample-files.ts";
+import { genericModelErrorMessage, turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { createModelClient } from "./model-client.ts";
 import { ask, builtIn, collectTurn, network, own, setBudget } from "./testing/model-world.ts";
 
@@ -272,6 +274,35 @@ test.each([
   await Promise.allSettled([client.generateModelTurn({ ...thanks, modelId: "kimi-k3" })]);
   const efforts = network.faults.received().map(({ body }) => JSON.parse(body).reasoning_effort);
   expect(efforts).toEqual(["none", undefined].slice(0, count));
+});
+
+const paper = { type: "file", filename: "tides.pdf", mediaType: "application/pdf", data: pdfFile() } as const;
+
+test.each([
+  ["the built-in 豆包", doubao, "doubao-seed-2-1-pro"],
+  ["an own Moonshot", moonshot, "kimi-k3"],
+])("%s that cannot read a PDF is not taken for a wrong key", async (_, provider, modelId) => {
+  const request = { provider, modelId, messages: ask([paper, { type: "text", text: "Why?" }]) };
+  expect((await collectTurn(client, request)).ends).toEqual([failureText(turnFailures.fileRefused)]);
+  answerOnce(401);
+  expect((await collectTurn(client, request)).ends).toEqual([genericModelErrorMessage]);
+});
+
+test("a model that may not be streamed answers in one piece, with its thoughts", async () => {
+  const message = "Your organization must be verified to stream this model.";
+  answerOnce(400, { error: { message, type: "invalid_request_error", param: "stream", code: "unsupported_value" } });
+  const request = { provider: own("openai"), modelId: "gpt-6-luna", messages: ask("What is a black hole?") };
+  const heard = await collectTurn(client, { ...request, thinkingEnabled: true, reasoningEffort: "low" });
+  expect(heard).toMatchObject({ ends: ["done"], deltas: 2, thoughts: expect.stringContaining("black hole") });
+  expect(requests()).toBe(2);
+});
+
+test("a model that only streams names canvases and passes its connection test", async () => {
+  const request = { provider: own("openai-compatible", "/qwen/compatible-mode/v1"), modelId: "qwen3-32b" };
+  const prompt = "Repeat after me: You are welcome.";
+  expect(await client.generatePromptText({ ...request, prompt })).toContain("You are welcome.");
+  expect(await client.testProviderConnection(request.provider, request.modelId)).toMatchObject({ ok: true });
+  expect(requests()).toBe(4);
 });
 
 test("a page that is cited again and again is one source, and what is no page is none", async () => {

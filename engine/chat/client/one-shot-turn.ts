@@ -19,7 +19,7 @@ export const generateModelTurn = async (http: WebViewHttp, request: ModelTurnReq
   try {
     return await untilStalled((abortSignal) => answerTurn(http, { ...request, abortSignal }), request.abortSignal);
   } catch (error) {
-    throw error instanceof NoWebSearchError ? error : mapModelError(error, request.abortSignal);
+    throw error instanceof NoWebSearchError ? error : mapModelError(error, request);
   }
 };
 

@@ -14,7 +14,8 @@ import { streamArkChatCompletions } from "./ark/chat-stream.ts";
 import { hasArkNativeSearch, streamArkResponsesSearch } from "./ark/web-search.ts";
 import { modelCandidates, tryCandidates } from "./candidates.ts";
 import { createProviderModel } from "./library/provider-model.ts";
-import { mapModelError } from "./model-errors.ts";
+import { hasFileParts } from "./message-text.ts";
+import { mapModelError, refusesDelivery } from "./model-errors.ts";
 import type { ModelTurnRequest, ModelTurnResult, StreamedTurnRequest, TurnCallbacks } from "./model-turn.ts";
 import { buildReasoningOptions, defaultReasoningEffort, isBuiltInArkProvider } from "./reasoning-options.ts";
 import { untilStalled } from "./stalled-calls.ts";
@@ -32,7 +33,7 @@ export const streamModelTurn = async (http: WebViewHttp, request: StreamedTurnRe
   const outcome = await untilStalled((signal, onOutput) => {
     const output = createOutput(callbacks, { showsReasoning: isReasoningOn(effort), signal, onOutput });
     return answerTurn({ http, request: { ...request, abortSignal: signal }, effort, output });
-  }, abortSignal).catch((error: unknown) => mapModelError(error, abortSignal));
+  }, abortSignal).catch((error: unknown) => mapModelError(error, request));
   if (outcome instanceof Error) callbacks.onError(outcome);
   else callbacks.onDone(outcome.text, outcome.usage, outcome.sources);
 };
@@ -64,7 +65,11 @@ const answerTurn = async (turn: Turn): Promise<ModelTurnResult> => {
 };
 
 const answerFrom = async (attempt: Attempt): Promise<ModelTurnResult> => {
-  const streamed = await (isPlainArkCall(attempt) ? streamFromArk(attempt) : streamFromLibrary(attempt));
+  const streaming = isPlainArkCall(attempt) ? streamFromArk(attempt) : streamFromLibrary(attempt);
+  const streamed = await streaming.catch((error: unknown) => {
+    if (attempt.output.hasBegun || !refusesDelivery(error)) throw error;
+    return null;
+  });
   if (streamed?.text.trim()) return streamed;
   // An answer that has begun is not asked for, and paid, a second time.
   if (attempt.output.hasBegun) throw new Error(noText);
@@ -85,9 +90,7 @@ const answerBySearching = async (turn: Turn, modelId = ""): Promise<ModelTurnRes
 
 /** Plain text with a built-in Ark provider needs no library, and so none of its loading. */
 const isPlainArkCall = ({ request: { provider }, input: { tools, messages } }: Attempt): boolean =>
-  isBuiltInArkProvider(provider) &&
-  !tools &&
-  messages.every(({ content }) => typeof content === "string" || content.every(({ type }) => type === "text"));
+  isBuiltInArkProvider(provider) && !tools && !hasFileParts(messages);
 
 const streamFromArk = async (attempt: Attempt): Promise<ModelTurnResult | null> => {
   const { http, input, modelId } = attempt;

@@ -8,13 +8,13 @@ import { isAbortError } from "#engine/shared/errors.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { streamAwareFetch } from "../client/library/stream-aware-fetch.ts";
+import { hasFileParts } from "../client/message-text.ts";
 import type { ModelTurnRequest, ModelTurnResult } from "../client/model-turn.ts";
 import type { ChatServices } from "./chat-services.ts";
 import type { MediaSearches } from "./media/media-searches.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { tracingFetch } from "./trace/tracing-fetch.ts";
 import { gatherTurnMessages } from "./turn-context.ts";
-import { hasFileParts } from "./turn-messages.ts";
 
 export interface FinalAnswer {
   /** Not blank. */
@@ -58,6 +58,7 @@ export const runTurn = async (
       .join("\n\n"),
     earlierTurns,
     card,
+    provider,
     maxInputTokens: settings.contextTokenBudget,
   };
   const load: AttachmentStore["load"] = (attachments) => wait(services.attachments.load(attachments));

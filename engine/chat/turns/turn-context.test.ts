@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { LoadedAttachment } from "#engine/context/attachments/attachment-store.ts";
 import type { AttachmentMeta } from "#engine/store/records/attachment-record.ts";
 import type { AncestorTurn } from "#engine/store/repository/card-subtrees.ts";
+import { filePartsOf } from "../client/message-text.ts";
 import type { ChatMessage } from "../client/model-turn.ts";
 import { createChatTrace } from "./trace/chat-trace.ts";
 import { gatherTurnMessages, type TurnContext } from "./turn-context.ts";
@@ -9,7 +10,7 @@ import { buildChatMessages, estimateTokens } from "./turn-messages.ts";
 
 const mebibyte = 1_048_576;
 
-const file = (name: string, kind: "image" | "text", size: number): AttachmentMeta => ({
+const file = (name: string, kind: AttachmentMeta["kind"], size: number): AttachmentMeta => ({
   id: name,
   name,
   mediaType: kind === "text" ? "text/plain" : "image/png",
@@ -21,6 +22,7 @@ const turn = (name: string, ...attachments: readonly AttachmentMeta[]): Ancestor
   nodeId: name,
   userMessage: name,
   assistantMessage: "",
+  providerId: "own",
   attachments,
 });
 
@@ -35,7 +37,8 @@ const bytes = new Uint8Array(10);
 
 const gather = (context: Partial<TurnContext>) => {
   load.mockClear();
-  const whole = { systemPrompt: "", earlierTurns: [], card: turn("now"), maxInputTokens: 60_000, ...context };
+  const provider = { id: "own", type: "openai" } as const;
+  const whole = { systemPrompt: "", earlierTurns: [], card: turn("now"), provider, maxInputTokens: 60_000, ...context };
   return gatherTurnMessages(
     whole,
     load,
@@ -100,6 +103,28 @@ test("files travel before the words, and older ones only as far as the phone has
     mediaType: "image/png",
     filename: "new.png",
   });
+});
+
+test.each([
+  ["anthropic", ["asked.pdf", "answered.pdf", "elsewhere.pdf"]],
+  ["openai-compatible", ["answered.pdf"]],
+  ["ollama", ["answered.pdf"]],
+] as const)("over the protocol of %s, these earlier PDFs are sent again: %j", async (type, sent) => {
+  const earlierTurns = [
+    turn("asked", file("asked.pdf", "pdf", 1), file("asked.png", "image", 1)),
+    { ...turn("answered", file("answered.pdf", "pdf", 1)), assistantMessage: "Twice a day." },
+    { ...turn("elsewhere", file("elsewhere.pdf", "pdf", 1)), assistantMessage: "At noon.", providerId: "other" },
+  ];
+  const card = turn("now", file("new.pdf", "pdf", 1));
+  const messages = await gather({ earlierTurns, card, provider: { id: "own", type } });
+  const files = filePartsOf(messages).map(({ filename }) => filename);
+  expect(files.toSorted()).toEqual([...sent, "asked.png", "new.pdf"].toSorted());
+  expect(JSON.stringify(textsOf(messages)).match(/未重复载入/g) ?? []).toHaveLength(3 - sent.length);
+});
+
+test("blank texts of earlier turns are left out, which some vendors refuse the conversation for", async () => {
+  const earlierTurns = [{ ...turn(" \n"), assistantMessage: "\n" }, turn(""), turn("Tides")];
+  expect(textsOf(await gather({ earlierTurns }))).toEqual(["Tides", "now"]);
 });
 
 test("nothing is read for turns that are left out, and the note counts all of them", async () => {

@@ -1,17 +1,18 @@
 import { maxAttachmentTotalBytes } from "#engine/context/attachments/attachment-limits.ts";
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
 import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
+import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { createError } from "#engine/shared/failures.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { AncestorTurn } from "#engine/store/repository/card-subtrees.ts";
+import { filePartsOf } from "../client/message-text.ts";
 import type { ChatMessage } from "../client/model-turn.ts";
 import type { ChatTurnTrace } from "./trace/chat-trace.ts";
 import {
   attachmentCostStub,
   attachmentPlaceholder,
   buildChatMessages,
-  filePartsOf,
   type PastTurn,
   totalAttachmentBytes,
 } from "./turn-messages.ts";
@@ -24,6 +25,7 @@ export interface TurnContext {
   /** The conversation that leads to the card, from its beginning. */
   readonly earlierTurns: readonly AncestorTurn[];
   readonly card: Pick<NodeView, "userMessage" | "attachments">;
+  readonly provider: Pick<ProviderConfig, "id" | "type">;
   readonly maxInputTokens: number;
 }
 
@@ -31,7 +33,7 @@ type Load = AttachmentStore["load"];
 
 /** What the model gets to read. No attachment is loaded before it is known which turns have room. */
 export const gatherTurnMessages = async (
-  { systemPrompt, earlierTurns, card, maxInputTokens }: TurnContext,
+  { systemPrompt, earlierTurns, card, provider, maxInputTokens }: TurnContext,
   load: Load,
   trace: ChatTurnTrace,
 ): Promise<readonly ChatMessage[]> => {
@@ -45,7 +47,8 @@ export const gatherTurnMessages = async (
   const cardBytes = totalAttachmentBytes(card.attachments);
   if (cardBytes > maxAttachmentTotalBytes) throw createError(attachmentFailures.messageTooLarge);
   const newUserAttachments = await load(card.attachments);
-  const turns = await loadWithin(attachmentMemoryBudget - cardBytes, earlierTurns.slice(droppedTurns), load);
+  const files = { room: attachmentMemoryBudget - cardBytes, provider, load };
+  const turns = await loadEarlier(earlierTurns.slice(droppedTurns), files);
 
   trace.mark("encoding_start");
   const { messages } = buildChatMessages({ ...conversation, turns, omittedTurns: droppedTurns, newUserAttachments });
@@ -54,16 +57,35 @@ export const gatherTurnMessages = async (
   return messages;
 };
 
+interface EarlierFiles {
+  /** In bytes. */
+  readonly room: number;
+  readonly provider: TurnContext["provider"];
+  readonly load: Load;
+}
+
 /** Loads attachments from the newest turn back, until those of one turn have no room. */
-const loadWithin = async (budget: number, turns: readonly AncestorTurn[], load: Load): Promise<readonly PastTurn[]> => {
-  let room = budget;
+const loadEarlier = async (
+  turns: readonly AncestorTurn[],
+  { room, provider, load }: EarlierFiles,
+): Promise<readonly PastTurn[]> => {
+  let left = room;
   const loaded: PastTurn[] = [];
   for (const turn of turns.toReversed()) {
-    const bytes = totalAttachmentBytes(turn.attachments);
-    const fits = bytes <= room;
-    room = fits ? room - bytes : 0;
-    const attachments = fits ? await load(turn.attachments) : turn.attachments.map(attachmentPlaceholder);
-    loaded.push({ ...turn, attachments });
+    const readable = turn.attachments.filter(({ kind }) => kind !== "pdf" || readsPdfsOf(turn, provider));
+    const bytes = totalAttachmentBytes(readable);
+    const sent = bytes <= left ? readable : [];
+    left = bytes <= left ? left - bytes : 0;
+    const missing = turn.attachments.filter((attachment) => !sent.includes(attachment));
+    loaded.push({ ...turn, attachments: [...(await load(sent)), ...missing.map(attachmentPlaceholder)] });
   }
   return loaded.reverse();
 };
+
+/**
+ * Most services that only imitate OpenAI refuse PDFs, and with them every later message. Whoever has answered to one can
+ * read it.
+ */
+const readsPdfsOf = (turn: AncestorTurn, { id, type }: TurnContext["provider"]): boolean =>
+  (type !== "openai-compatible" && type !== "ollama") ||
+  (turn.providerId === id && turn.assistantMessage.trim() !== "");

@@ -1,6 +1,6 @@
 import type { LoadedAttachment } from "#engine/context/attachments/attachment-store.ts";
 import type { AttachmentMeta } from "#engine/store/records/attachment-record.ts";
-import type { ChatMessage, FilePart, MessagePart } from "../client/model-turn.ts";
+import type { ChatMessage, MessagePart } from "../client/model-turn.ts";
 
 /** An attachment in a turn. Without its data, an image or PDF only counts. */
 export type TurnAttachment =
@@ -61,8 +61,10 @@ export const buildChatMessages = ({
     messages.push({ role: "system", content: `(注:因上下文长度限制,此前还有 ${omitted} 轮更早的对话已被省略。)` });
   }
   for (const { userMessage, assistantMessage, attachments } of turns.slice(droppedTurns)) {
-    messages.push({ role: "user", content: buildUserContent(userMessage, attachments) });
-    if (assistantMessage) messages.push({ role: "assistant", content: assistantMessage });
+    const userContent = buildUserContent(userMessage, attachments);
+    // Some vendors refuse the whole conversation for one blank text.
+    if (typeof userContent !== "string" || userContent.trim()) messages.push({ role: "user", content: userContent });
+    if (assistantMessage.trim()) messages.push({ role: "assistant", content: assistantMessage });
   }
   messages.push({ role: "user", content: buildUserContent(newUserMessage, newUserAttachments) });
   return { messages, droppedTurns, estimatedTokens };
@@ -122,10 +124,3 @@ export const attachmentPlaceholder = ({ name }: AttachmentMeta): TurnAttachment 
 
 export const totalAttachmentBytes = (attachments: readonly AttachmentMeta[]): number =>
   attachments.reduce((sum, { size }) => sum + size, 0);
-
-export const hasFileParts = (messages: readonly ChatMessage[]): boolean => filePartsOf(messages).length > 0;
-
-export const filePartsOf = (messages: readonly ChatMessage[]): readonly FilePart[] =>
-  messages.flatMap(({ content }) =>
-    typeof content === "string" ? [] : content.filter((part) => part.type === "file"),
-  );

@@ -11,6 +11,10 @@ export const turnFailures = {
     "当前设备或网络无法读取深度思考流，请关闭深度思考后重试",
     "Reasoning cannot be received on this device or network. Turn reasoning off and try again.",
   ],
+  fileRefused: [
+    "请求被拒绝，此模型可能无法读取附件。请换一个模型，或去掉附件后重试",
+    "The request was refused: this model may not be able to read the attached file. Choose another model, or ask without the file.",
+  ],
   noText: ["模型没有返回文本", "The model answered without any text."],
   accountTimeout: [
     "登录连接准备超时，请检查网络后重试",

@@ -29,16 +29,18 @@ export interface AncestorTurn {
   readonly nodeId: string;
   readonly userMessage: string;
   readonly assistantMessage: string;
+  readonly providerId: string;
   readonly attachments: readonly CardAttachment[];
 }
 
 /** The conversation that leads to a card, from its beginning. */
 export const ancestorTurns = (nodes: readonly Node[], nodeId: string): readonly AncestorTurn[] =>
   ancestorPath(nodes, nodeId)
-    .map(({ id, userMessage, assistantMessage, attachments }) => ({
+    .map(({ id, userMessage, assistantMessage, providerId, attachments }) => ({
       nodeId: id,
       userMessage,
       assistantMessage,
+      providerId,
       attachments,
     }))
     .reverse();

@@ -16,7 +16,7 @@ import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { releasableSignal, yieldToPage } from "#engine/shared/async.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
-import { refusesReasoning } from "../model-errors.ts";
+import { refusesDelivery, refusesReasoning } from "../model-errors.ts";
 import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "../model-turn.ts";
 import {
   arkThinkingOptions,
@@ -30,6 +30,8 @@ import { joinedDeltas } from "./joined-deltas.ts";
 import { toLibraryMessages } from "./library-messages.ts";
 
 // The client library comes with this file, so it is imported dynamically, when the first model is called.
+
+const ignore = (): void => undefined;
 
 /** One question to one model. */
 export interface ModelRun {
@@ -143,7 +145,11 @@ export const generateWithArkThinking = (
 const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise<ModelTurnResult> =>
   unlessRefused(options, async (accepted) => {
     const settings = await callSettings(run, accepted);
-    const answer = await generateText({ ...settings, maxOutputTokens: run.maxOutputTokens });
+    const answer = await generateText({ ...settings, maxOutputTokens: run.maxOutputTokens }).catch((error: unknown) => {
+      if (refusesDelivery(error)) return null;
+      throw error;
+    });
+    if (!answer) return receiveStream(run, accepted, unheard);
     const text = new AnswerText();
     for (const part of answer.content) {
       text.pass(part);
@@ -156,6 +162,8 @@ const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise
       sources: sourceLinks(answer.sources),
     };
   });
+
+const unheard: RunListeners = { hasBegun: false, onText: ignore, onReasoning: ignore, onToolCall: ignore };
 
 /** Models without a choice refuse to be told how to reason. They are asked again without, unless the answer has begun. */
 const unlessRefused = async (
@@ -195,8 +203,6 @@ const callSettings = async (run: ModelRun, providerOptions: VendorOptions | unde
   // Unless it is taken, the library writes its advice to the console.
   onWarning: ignore,
 });
-
-const ignore = (): void => undefined;
 
 /** Three of the many counts that the library keeps. */
 const tokenUsage = ({ inputTokens, outputTokens, totalTokens }: LanguageModelUsage): TokenUsage | undefined =>
