@@ -42,7 +42,9 @@ const clients: readonly Client[] = [
   {
     vendor: "OpenAI",
     model: openai.responses("gpt-6-astra"),
-    providerOptions: { openai: { forceReasoning: true, reasoningEffort: "low", reasoningSummary: "auto" } },
+    providerOptions: {
+      openai: { forceReasoning: true, reasoningEffort: "low", reasoningSummary: "auto", store: false },
+    },
     search: { web_search: openai.tools.webSearch({}) },
   },
   {

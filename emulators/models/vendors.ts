@@ -59,7 +59,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/openai/v1",
     publicUrl: vendorAddresses.openai,
-    protocols: protocolsBySlug.openai,
+    protocols: [openAiResponses(openAiErrors, { keepsItems: false }), openAiChat],
     keyHeader: "authorization",
     knows: modelFamilies.openai,
     models: [...idsOf("openai"), "gpt-4o"],

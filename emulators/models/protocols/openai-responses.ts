@@ -4,8 +4,11 @@ import { bytesOf, type Fields, fieldsOf, listOf, numberOf, parseFields, textIn, 
 import { isInstruction } from "./chat-completions.ts";
 import { event, newId, secondsNow, VendorError, type VendorErrors, type VendorProtocol } from "./vendor-protocol.ts";
 
-/** The Responses API of OpenAI, which Ark speaks too for its web search. */
-export const openAiResponses = (errors: VendorErrors): VendorProtocol => ({
+/**
+ * The Responses API of OpenAI, which Ark speaks too for its web search. Organizations that do not let OpenAI keep their
+ * data have to send everything again, the thoughts in their sealed form.
+ */
+export const openAiResponses = (errors: VendorErrors, { keepsItems = true } = {}): VendorProtocol => ({
   handles: (path) => path === "/responses",
 
   read: (_, body) => {
@@ -26,10 +29,18 @@ export const openAiResponses = (errors: VendorErrors): VendorProtocol => ({
     }
     const items =
       typeof body.input === "string" ? [{ role: "user", content: body.input }] : listOf(body.input).map(fieldsOf);
+    const lost = items.find(
+      ({ type, encrypted_content: sealed }) => type === "item_reference" || (type === "reasoning" && !sealed),
+    );
+    if (lost && !keepsItems) {
+      const message = `Item with id '${textOf(lost.id)}' not found. Items are not persisted for Zero Data Retention organizations.`;
+      throw new VendorError(errors.badRequest(message, "input"));
+    }
     const instructions = items.filter(isInstruction).map((item) => textIn(item.content));
     const tools = listOf(body.tools).map(fieldsOf);
     return {
       streamed: body.stream === true,
+      sealsThoughts: listOf(body.include).includes("reasoning.encrypted_content"),
       question: {
         model,
         system: [textOf(body.instructions), ...instructions].filter(Boolean).join("\n\n"),
@@ -45,7 +56,7 @@ export const openAiResponses = (errors: VendorErrors): VendorProtocol => ({
     };
   },
 
-  async *write({ question: { model } }, answer, steps) {
+  async *write({ question: { model }, sealsThoughts }, answer, steps) {
     const head = { id: newId("resp_"), object: "response", created_at: secondsNow(), model };
     const output: Item[] = [];
     let sequence = 0;
@@ -67,7 +78,7 @@ export const openAiResponses = (errors: VendorErrors): VendorProtocol => ({
     const endThought = (): string => {
       if (!thought) return "";
       const place = firstSummary(thought);
-      const item = { ...thoughtItem(answer.thinking), id: thought.id };
+      const item = { ...thoughtItem(answer.thinking, sealsThoughts), id: thought.id };
       thought = null;
       return (
         tell("response.reasoning_summary_text.done", { ...place, text: answer.thinking }) +
@@ -78,7 +89,7 @@ export const openAiResponses = (errors: VendorErrors): VendorProtocol => ({
     for await (const step of steps) {
       if (step.type === "thinking") {
         if (!thought) {
-          thought = thoughtItem("");
+          thought = thoughtItem("", sealsThoughts);
           yield tell("response.output_item.added", { item: { ...thought, summary: [] } });
           yield tell("response.reasoning_summary_part.added", { ...firstSummary(thought), part: thoughtPart("") });
         }
@@ -126,14 +137,14 @@ export const openAiResponses = (errors: VendorErrors): VendorProtocol => ({
     yield say(ended, { response: { ...head, ...ending(answer), output } });
   },
 
-  whole: ({ question: { model } }, answer) => ({
+  whole: ({ question: { model }, sealsThoughts }, answer) => ({
     id: newId("resp_"),
     object: "response",
     created_at: secondsNow(),
     model,
     ...ending(answer),
     output: [
-      ...(answer.thinking ? [thoughtItem(answer.thinking)] : []),
+      ...(answer.thinking ? [thoughtItem(answer.thinking, sealsThoughts)] : []),
       ...(answer.search ? [searchItem(answer.search)] : []),
       ...(answer.text ? [messageItem(answer.text, answer.search)] : []),
       ...answer.toolCalls.map(callItem),
@@ -149,7 +160,12 @@ const firstSummary = ({ id }: Item) => ({ item_id: id, summary_index: 0 });
 const firstPart = ({ id }: Item) => ({ item_id: id, content_index: 0 });
 
 const thoughtPart = (text: string) => ({ type: "summary_text", text });
-const thoughtItem = (text: string) => ({ type: "reasoning", id: newId("rs_"), summary: [thoughtPart(text)] });
+const thoughtItem = (text: string, isSealed = false) => ({
+  type: "reasoning",
+  id: newId("rs_"),
+  summary: [thoughtPart(text)],
+  ...(isSealed && { encrypted_content: "ZW11bGF0ZWQ=" }),
+});
 
 const searchItem = ({ query, sources }: WebSearch, id = newId("ws_")) => ({
   type: "web_search_call",

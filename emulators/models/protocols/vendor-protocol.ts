@@ -19,6 +19,8 @@ export interface VendorProtocol {
 export interface ModelCall {
   readonly question: Question;
   readonly streamed: boolean;
+  /** Whether the thoughts are told in a form too that the client hands back unread. */
+  readonly sealsThoughts?: boolean;
 }
 
 /** What a vendor returns when it refuses. Messages follow the vendors' own, since clients read them. */

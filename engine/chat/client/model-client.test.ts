@@ -190,12 +190,14 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
     toolCwd: "/home",
     abortSignal: new AbortController().signal,
   };
+  // Thoughts are part of what some vendors want back.
+  const thinking = { ...request, thinkingEnabled: true, reasoningEffort: "low" } as const;
   const expected = [
     'codebase_list_files {"workspace_id":"w1"} in /home, false',
     'codebase_read_file {"workspace_id":"w1","path":"src/timetable.ts"} in /home, false',
   ];
   toolCalls.length = 0;
-  const heard = await collectTurn(client, request);
+  const heard = await collectTurn(client, thinking);
   expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("export const timetable") });
   expect(toolCalls).toEqual(expected);
   expect((await client.generateModelTurn(request)).text).toContain("export const timetable");
@@ -205,6 +207,11 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
   const photo: FilePart = { type: "file", filename: "tide.png", mediaType: "image/png", data: pngFile(320, 240) };
   const look = ask([photo, { type: "text", text: "Look" }]);
   expect((await collectTurn(client, { provider, modelId, messages: look })).text).toContain("PNG | 24 B | 320 × 240");
+});
+
+test.each(["/anthropic", "/anthropic/", "/anthropic/v1"])("an Anthropic address may end in %s", async (path) => {
+  const request = { provider: own("anthropic", path), modelId: "claude-opus-5-5", messages: ask("Hi") };
+  expect((await collectTurn(client, request)).ends).toEqual(["done"]);
 });
 
 test("a large file reaches the vendor byte for byte", async () => {

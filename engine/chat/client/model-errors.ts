@@ -87,7 +87,8 @@ export const saysToolsUnsupported = (text: string): boolean =>
 export const refusesReasoning = (error: unknown): boolean =>
   isRefusedRequest(error) &&
   collectErrorTexts(error).some(
-    (text) => isThinkingRejection(text) || (/reasoning|effort|thinking/i.test(text) && refusal.test(text)),
+    (text) =>
+      isThinkingRejection(text) || (/reasoning|effort|thinking|encrypted content/i.test(text) && refusal.test(text)),
   );
 
 /** Whether a model answers only in the other way: as a stream, or in one piece. */

@@ -6,7 +6,7 @@ const request = { type: "openai", name: " ", baseUrl: " https://models.example/v
 
 test("a key belongs to the endpoint it was saved for", async () => {
   const { repository, vault, storage, state } = await openRepository();
-  const { id, ...created } = await repository.saveProvider({ ...request, apiKey: "sk-secret" });
+  const { id, ...created } = await repository.saveProvider({ ...request, apiKey: " sk-secret\n" });
   expect(created).toMatchObject({ name: "openai", baseUrl: "https://models.example/v1", models: ["m"], hasKey: true });
   const before = await state();
   await repository.saveProvider({ ...request, id, name: "Renamed", apiKey: null });

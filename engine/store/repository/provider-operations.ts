@@ -41,13 +41,14 @@ export const getProviderConfig = async (
   }
   const provider = state.providers.find(({ id }) => id === providerId);
   if (!provider?.enabled || !isProviderType(provider.type) || !isReachable(provider, false)) return undefined;
-  const key = await readProviderSecret(state, vault, provider);
+  // Stored as it was typed; but a blank that was pasted along makes it another key to strict services.
+  const apiKey = (await readProviderSecret(state, vault, provider))?.apiKey.trim();
   return {
     id: provider.id,
     type: provider.type,
     name: provider.name,
     ...(provider.baseUrl && { baseUrl: provider.baseUrl }),
-    ...(key && isReachable(provider, true) && { apiKey: key.apiKey }),
+    ...(apiKey && isReachable(provider, true) && { apiKey }),
     models: provider.models,
   };
 };

@@ -1,4 +1,4 @@
-import type { LanguageModel, ToolSet } from "ai";
+import type { LanguageModel, LanguageModelMiddleware, ToolSet } from "ai";
 import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import { modelBaseName } from "#engine/models/model-ids.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
@@ -14,15 +14,17 @@ import { streamAwareFetch } from "./stream-aware-fetch.ts";
 /** Where an Ollama server listens by default. */
 export const ollamaDefaultBaseUrl = "http://localhost:11434/v1";
 
+type ProviderModel = Exclude<LanguageModel, string>;
+
 /** The library's handle of one model, for one attempt. */
 export const createProviderModel = async (
   http: WebViewHttp,
   provider: ResolvedProviderConfig,
   modelId: string,
-): Promise<Exclude<LanguageModel, string>> => {
+): Promise<ProviderModel> => {
   switch (provider.type) {
     case "openai":
-      return (await openAi(http, provider)).responses(modelId);
+      return keepingNothing(provider, (await openAi(http, provider)).responses(modelId));
     case "anthropic":
       return (await anthropic(http, provider)).messages(modelId);
     case "google":
@@ -58,12 +60,34 @@ const openAi = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
   return createOpenAI({ ...endpoint(http, provider), headers: proxyHeaders(provider) });
 };
 
+/**
+ * Between the steps of an answer the library refers to what OpenAI has stored. For many organizations and gateways nothing
+ * is, so it has to send everything again. The model proxy's own organization does store it.
+ */
+const keepingNothing = async (provider: ResolvedProviderConfig, model: ProviderModel): Promise<ProviderModel> => {
+  if (isProxied(provider)) return model;
+  const { wrapLanguageModel } = await import("ai");
+  const transformParams: LanguageModelMiddleware["transformParams"] = async ({ params }) => {
+    if (!params.tools?.some(({ type }) => type === "function")) return params;
+    const { openai } = params.providerOptions ?? {};
+    return { ...params, providerOptions: { ...params.providerOptions, openai: { ...openai, store: false } } };
+  };
+  return wrapLanguageModel({ model, middleware: { transformParams } });
+};
+
 const anthropic = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
   const { createAnthropic } = await import("@ai-sdk/anthropic");
   const { apiKey, ...rest } = endpoint(http, provider);
   if (isProxied(provider)) return createAnthropic({ ...rest, authToken: apiKey, headers: proxyHeaders(provider) });
   // The vendor answers web pages only when they say that the key in them is the user's own.
-  return createAnthropic({ ...rest, apiKey, headers: { "anthropic-dangerous-direct-browser-access": "true" } });
+  // Vendors publish their addresses as other clients take them, which add the version themselves.
+  const baseURL = rest.baseURL?.replace(/(?:\/v1)?\/*$/, "/v1");
+  return createAnthropic({
+    ...rest,
+    baseURL,
+    apiKey,
+    headers: { "anthropic-dangerous-direct-browser-access": "true" },
+  });
 };
 
 const google = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
