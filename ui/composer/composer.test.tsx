@@ -134,7 +134,7 @@ test("a finger sends only with a tap, and neither its late click nor a second ta
   expect(questions()).toEqual([]);
 
   fire("pointerdown", "touch");
-  await after(() => fire("pointerup", "touch"), 150);
+  await after(() => fire("pointerup", "touch"), 500);
   expect(button().title).toBe("Stop generating");
   await after(() => press("touch"), 400);
   await after(() => fire("click", "touch"));
@@ -147,6 +147,16 @@ test("a finger sends only with a tap, and neither its late click nor a second ta
   await after(() => turns.get("Why?")?.onDone("Because", undefined, []));
   await after(() => fire("pointerup", "touch"));
   expect([newest()?.status, questions()]).toEqual(["done", ["Why?"]]);
+});
+
+test("once an agent is chosen, no model gets the message, even while the agent's code is still to come", async () => {
+  await openComposer();
+  await after(createCanvas);
+  type("Tidy up");
+  fireEvent.click(screen.getByRole("button", { name: "Agent" }));
+  press();
+  await after(() => undefined);
+  expect([newest(), field().value]).toEqual([undefined, "Tidy up"]);
 });
 
 test("a growing answer renders nothing of the composer, and typing neither its selects nor the app's store", async () => {

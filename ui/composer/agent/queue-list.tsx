@@ -1,5 +1,6 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
+import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import "./agent-parts.css";
 
@@ -16,9 +17,12 @@ interface QueueListProps {
 }
 
 /** The messages that wait for the end of a turn. Each can still join the turn, or be called off. */
-export const QueueList = ({ items, describe, ...row }: QueueListProps) =>
-  items.length > 0 && (
-    <ul className="composer-queue">
+export const QueueList = ({ items, describe, ...row }: QueueListProps) => {
+  // With a message that leaves, the buttons of the next come to stand where its own were.
+  const isSettled = useSettledMeaning(items.map(({ id }) => id).join());
+  if (items.length === 0) return null;
+  return (
+    <ul className="composer-queue" onClickCapture={(click) => isSettled() || click.stopPropagation()}>
       {items.map((item) => (
         <li key={item.id}>
           <p>
@@ -31,6 +35,7 @@ export const QueueList = ({ items, describe, ...row }: QueueListProps) =>
       ))}
     </ul>
   );
+};
 
 type QueueButtonsProps = Omit<QueueListProps, "items" | "describe"> & { readonly item: PendingInput };
 

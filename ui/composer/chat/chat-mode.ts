@@ -13,6 +13,7 @@ import { chatStore } from "./chat-store.ts";
 export const chatMode: ComposerMode = {
   name: "chat",
   canSend: ({ attachments }) => attachments.every(isReadByModels),
+  stores: [],
   submit: () => submitDraft(chatMode, composeMessage),
   attachmentRules: {
     forAgent: false,

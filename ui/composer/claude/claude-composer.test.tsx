@@ -68,7 +68,11 @@ const openComposer = async (claudeCode = newestApp) => {
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
 const type = (value: string) => fireEvent.change(field(), { target: { value } });
 const button = (name: string) => screen.getAllByRole<HTMLButtonElement>("button", { name }).at(-1) as HTMLButtonElement;
-const press = (name: string) => after(() => fireEvent.click(button(name)));
+/** Nobody gets to a button within a second of the last key. */
+const press = async (name: string): Promise<void> => {
+  await after(() => undefined);
+  await after(() => fireEvent.click(button(name)));
+};
 const choose = async (select: string, option: string): Promise<void> => {
   fireEvent.click(screen.getByRole("combobox", { name: select }));
   await after(() => fireEvent.click(screen.getByRole("option", { name: option })));

@@ -13,6 +13,7 @@ import { carryReferencesTo, referencesIn } from "../references/reference-store.t
 import { claudeAttachmentRules, computerRefusal } from "./claude-attachments.ts";
 import { carryChoicesTo, keepChoices, nextMessage, wantedSettings } from "./claude-choices.ts";
 import { claudeOptionsOf, settingsForComputer } from "./claude-options.ts";
+import { claudeStore } from "./claude-store.ts";
 import { contentOf } from "./message-content.ts";
 
 /** Messages to Claude Code on one of the user's computers. */
@@ -24,6 +25,7 @@ export const claudeMode: ComposerMode = {
     const computer = agentTargetStore.getState().target?.device?.snapshot;
     return attachments.length === 0 || computerRefusal(computer, attachments) === null;
   },
+  stores: [agentTargetStore, claudeStore],
   submit: () =>
     submit(claudeMode, ({ text, attachments }) => composeMessage(contentOf(text, nextMessage()), attachments)),
   attachmentRules: claudeAttachmentRules,

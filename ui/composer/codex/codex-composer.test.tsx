@@ -7,6 +7,7 @@ import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { addPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
+import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
@@ -58,8 +59,11 @@ const openComposer = async () => {
 
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
 const type = (value: string) => fireEvent.change(field(), { target: { value } });
-/** The last button of this name is that beside the field. */
-const press = (name: string) => after(() => fireEvent.click(screen.getAllByRole("button", { name }).at(-1) as Element));
+/** The last button of this name is that beside the field. Nobody gets there within a second of the last key. */
+const press = async (name: string): Promise<void> => {
+  await after(() => undefined);
+  await after(() => fireEvent.click(screen.getAllByRole("button", { name }).at(-1) as Element));
+};
 const choose = async (select: string, option: string): Promise<void> => {
   fireEvent.click(screen.getByRole("combobox", { name: select }));
   await after(() => fireEvent.click(screen.getByRole("option", { name: option })));
@@ -164,6 +168,20 @@ test("a session keeps the full access that its computer gave it, but new ones as
   await after(() => closeDialog(true));
   await beginSession();
   expect(permissions()).toBe("Full access");
+});
+
+test("a message that had to wait for a task elsewhere on the canvas can go out as soon as that has ended", async () => {
+  const { computer } = await openComposer();
+  type("Tidy up");
+  await press("Send");
+  const { id = "" } = selected() ?? {};
+  await after(() => saveSettings({ agentLiveInputEnabled: false }));
+  await after(() => selectNode("plan"));
+  type("Then sweep");
+  const send = screen.getByRole<HTMLButtonElement>("button", { name: "Send" });
+  expect(send.disabled).toBe(true);
+  await after(() => computer.change(id, { status: "done" }), 10_000);
+  expect(send.disabled).toBe(false);
 });
 
 test("who has imported a session of Codex goes on with Codex on new canvases", async () => {

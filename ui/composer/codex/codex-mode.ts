@@ -13,6 +13,7 @@ import { submitDraft } from "../draft/submit-draft.ts";
 import { carryReferencesTo, referencesIn } from "../references/reference-store.ts";
 import { type CodexReader, canCodexRead, codexAttachmentRules } from "./codex-attachments.ts";
 import { carryChoicesTo, codexOptions, keepChoices } from "./codex-choices.ts";
+import { codexStore } from "./codex-store.ts";
 
 /** Messages to Codex on one of the user's computers. */
 export const codexMode: ComposerMode = {
@@ -22,6 +23,7 @@ export const codexMode: ComposerMode = {
     if (codexOptions()?.toggles.goal && !goalOf(draft.text)) return false;
     return canCodexRead(draft.attachments, codexReader());
   },
+  stores: [agentTargetStore, codexStore],
   submit: () => submit(codexMode, (draft) => composeMessage(draft)),
   get attachmentRules() {
     return codexAttachmentRules(codexReader());

@@ -1,3 +1,4 @@
+import type { StoreApi } from "zustand";
 import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import type { AttachmentRules } from "./attachment-rules.ts";
@@ -17,6 +18,8 @@ export interface ComposerMode {
    * something to send, that nothing is on its way and that the selected card has ended is looked after already.
    */
   readonly canSend: (draft: Draft) => boolean;
+  /** Where `canSend` looks, beside the app's store and the draft: with a change there, the answer may be another. */
+  readonly stores: readonly Pick<StoreApi<unknown>, "subscribe">[];
   /** Sends the draft that is shown, through `submitDraft`. Null when nothing went out. */
   readonly submit: () => Promise<SendResult | null>;
   readonly attachmentRules: AttachmentRules;

@@ -28,6 +28,7 @@ const SampleComposer = () => {
       mode={{
         name: "codex",
         canSend: ({ text }) => text.length <= 5,
+        stores: [],
         submit,
         attachmentRules: { forAgent: true, filter: (waiting, offered) => filterByLimits(waiting, offered, 1) },
       }}

@@ -83,6 +83,7 @@ export const ComposerFrame = (props: ComposerFrameProps) => {
         <Dictation mode={mode.name} />
         <SendButton
           mode={mode}
+          isChosen={props.modeChoice.mode === mode.name}
           action={props.sendAction}
           labels={props.sendLabels}
           onMessageSent={props.onMessageSent}

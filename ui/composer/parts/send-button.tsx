@@ -1,15 +1,16 @@
-import { type MouseEvent, type PointerEvent, useRef } from "react";
+import { type MouseEvent, type PointerEvent, useCallback, useRef, useSyncExternalStore } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { pressSource, usePress } from "#ui/shared/gestures/use-press.ts";
+import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { SendIcon } from "#ui/shared/icons/composer-icons.tsx";
-import { pendingAttachmentsFor } from "#ui/store/account/attachment-drafts.ts";
-import { useAppStore } from "#ui/store/app-store.ts";
+import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
+import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { isSelectedStopping, isSelectedStreaming, lacksBranchPoint } from "../draft/canvas-facts.ts";
 import { type ComposerMode, hasContent } from "../draft/composer-mode.ts";
-import { useIsBusy, useIsSending } from "../draft/draft-store.ts";
-import { useDraft } from "../draft/drafts.ts";
+import { draftStore, useIsBusy, useIsSending } from "../draft/draft-store.ts";
+import { draftAt } from "../draft/drafts.ts";
 import { stopCurrentTurn } from "../draft/submit-draft.ts";
 import "./send-button.css";
 
@@ -33,6 +34,8 @@ export interface SendButtonLabels {
 
 interface SendButtonProps {
   readonly mode: ComposerMode;
+  /** Another mode may have been chosen whose code is not here yet. Then nothing goes out in this one. */
+  readonly isChosen: boolean;
   /** Takes the place of sending and stopping, such as running a command or queuing the text for the next turn. */
   readonly action?: SendButtonAction | undefined;
   readonly labels?: SendButtonLabels | undefined;
@@ -40,10 +43,10 @@ interface SendButtonProps {
 }
 
 /** Sends the draft; while the selected card is being answered, stops that. */
-export const SendButton = ({ mode, action: modeAction, labels = {}, onMessageSent }: SendButtonProps) => {
+export const SendButton = (props: SendButtonProps) => {
+  const { mode, isChosen, action: modeAction, labels = {}, onMessageSent } = props;
   const { t } = useLanguage();
-  const attachments = useAppStore((state) => pendingAttachmentsFor(state));
-  const isSendable = useDraft((text) => hasContent({ text, attachments }) && mode.canSend({ text, attachments }));
+  const isSendable = useIsSendable(mode);
   const isStreaming = useAppStore(isSelectedStreaming);
   const isStopping = useAppStore(isSelectedStopping);
   const isSending = useIsSending();
@@ -53,7 +56,7 @@ export const SendButton = ({ mode, action: modeAction, labels = {}, onMessageSen
   const send: SendButtonAction = {
     name: "send",
     label: (isSending && labels.sending) || t("发送", "Send"),
-    disabled: !isSendable || isBusy || hasNoPlace,
+    disabled: !isChosen || !isSendable || isBusy || hasNoPlace,
     act: async () => {
       const sent = await mode.submit();
       if (sent) onMessageSent?.(sent);
@@ -89,22 +92,33 @@ export const SendButton = ({ mode, action: modeAction, labels = {}, onMessageSen
   );
 };
 
-/** A second press that follows so soon was meant for the button as it was at the first. */
-const doublePressMs = 300;
+const useIsSendable = ({ canSend, stores }: ComposerMode): boolean => {
+  const subscribe = useCallback(
+    (onChange: () => void) => {
+      const unsubscribes = [appStore, draftStore, ...stores].map((store) => store.subscribe(onChange));
+      return () => {
+        for (const unsubscribe of unsubscribes) unsubscribe();
+      };
+    },
+    [stores],
+  );
+  return useSyncExternalStore(subscribe, () => {
+    const draft = draftAt(currentDraftKey(appStore.getState()));
+    return hasContent(draft) && canSend(draft);
+  });
+};
 
 /** The handlers of a button whose action may change under the finger. */
 const useActionPress = ({ name, act }: SendButtonAction, actsOnMouseDown: boolean) => {
   /** What the button stood for when the last pointer went down on it; null once that press has acted. */
   const pressedFor = useRef<string | null>(null);
-  const last = useRef<{ readonly name: string; readonly at: number } | null>(null);
+  // All others carry out what is written.
+  const isSettled = useSettledMeaning(name === "stop" ? "stop" : "carry out");
 
   const onPress = (event: MouseEvent): void => {
-    const at = event.timeStamp;
     if (pressSource(event) === "pointer" && pressedFor.current !== name) return;
     pressedFor.current = null;
-    if (last.current && last.current.name !== name && at - last.current.at < doublePressMs) return;
-    last.current = { name, at };
-    void act();
+    if (isSettled()) void act();
   };
   const press = usePress(onPress);
 

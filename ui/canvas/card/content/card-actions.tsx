@@ -1,5 +1,6 @@
 import { type ComponentProps, memo, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
@@ -10,7 +11,6 @@ import { clearNewlyCompletedNode, markNodeUnread } from "#ui/store/canvases/read
 import { deleteSubtree } from "#ui/store/editing/card-deletion.ts";
 import { cancelNode } from "#ui/store/sending/cancel-card.ts";
 import { keptFromCanvas } from "../../canvas-events.ts";
-import { useSettledPlaces } from "./use-settled-places.ts";
 
 interface CardActionsProps {
   readonly nodeId: string;
@@ -28,9 +28,13 @@ export const CardActions = memo(({ nodeId, status, delivery, manual, parentId, f
   const toParent = t("跳转到父卡片", "Go to parent card");
   const hasReadState = status === "done" && !manual;
   const canBeStopped = status === "streaming" || delivery === "failed";
-  const keepBackEarlyClicks = useSettledPlaces(`${hasReadState} ${canBeStopped}`);
+  const isSettled = useSettledMeaning(`${hasReadState} ${canBeStopped}`);
   return (
-    <div className="node-actions nodrag nopan" {...keptFromCanvas} onClickCapture={keepBackEarlyClicks}>
+    <div
+      className="node-actions nodrag nopan"
+      {...keptFromCanvas}
+      onClickCapture={(click) => isSettled() || click.stopPropagation()}
+    >
       <FlagButton nodeId={nodeId} flagged={flagged} />
       <ActionButton
         label={toParent}

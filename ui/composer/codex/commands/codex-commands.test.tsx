@@ -46,7 +46,7 @@ const openComposer = async (turnCommands = true) => {
 
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
 const run = async (command: string): Promise<void> => {
-  fireEvent.change(field(), { target: { value: command } });
+  await after(() => fireEvent.change(field(), { target: { value: command } }));
   await after(() => fireEvent.click(screen.getByRole("button", { name: "Run command" })));
 };
 const question = () => appStore.getState().dialog;
