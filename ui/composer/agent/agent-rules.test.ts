@@ -36,18 +36,25 @@ test.each([
   expect(canSendToRemoteAgent({ ...usual, ...target }, now)).toBe(isReady);
 });
 
-test("the queue shows what has not run yet, and of the messages from here only those that the computer does not know", () => {
+test("the queue shows what an agent has not begun with, and of the messages from here only those that the computer does not know", () => {
   const listed = [
     { id: "joining", text: "1", mode: "steer", status: "accepted" },
     { id: "done", text: "2", mode: "queue", status: "accepted" },
     { id: "lost", text: "3", mode: "queue", status: "failed" },
   ] as const;
   const fromHere = { text: "", mode: "queue", imageNames: ["a.png", "b.png"] } as const;
-  const items = composerQueueItems(listed, [
-    { ...fromHere, id: "done" },
-    { ...fromHere, id: "new" },
-  ]);
-  expect(items).toEqual([listed[0], listed[2], { id: "new", text: "a.png · b.png", mode: "queue", status: "queued" }]);
+  const itemsOf = (listsBegunInputs: boolean) =>
+    composerQueueItems(
+      listed,
+      [
+        { ...fromHere, id: "done" },
+        { ...fromHere, id: "new" },
+      ],
+      { listsBegunInputs },
+    );
+  const next = { id: "new", text: "a.png · b.png", mode: "queue", status: "queued" };
+  expect(itemsOf(true)).toEqual([listed[0], listed[2], next]);
+  expect(itemsOf(false)).toEqual([...listed, next]);
 });
 
 test("defaults keep the fields that a change does not name, and outlast what cannot be read", () => {

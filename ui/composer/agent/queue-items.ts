@@ -1,5 +1,7 @@
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
 
+import type { LiveInputEngine } from "./live-input/live-input.ts";
+
 /** A message sent from here during a turn, for as long as the call runs. */
 export interface InputOnItsWay extends Pick<PendingInput, "id" | "text" | "mode"> {
   readonly imageNames: readonly string[];
@@ -9,12 +11,14 @@ export interface InputOnItsWay extends Pick<PendingInput, "id" | "text" | "mode"
 export const composerQueueItems = (
   listed: readonly PendingInput[],
   onTheirWay: readonly InputOnItsWay[],
+  { listsBegunInputs = false }: Pick<LiveInputEngine, "listsBegunInputs"> = {},
 ): readonly PendingInput[] => {
   const known = new Set(listed.map(({ id }) => id));
-  const waiting = listed.filter(({ mode, status }) => status === "queued" || status === "failed" || mode === "steer");
+  const hasBegun = ({ mode, status }: PendingInput): boolean =>
+    listsBegunInputs && mode !== "steer" && status !== "queued" && status !== "failed";
   const unknown = onTheirWay.filter(({ id }) => !known.has(id));
   return [
-    ...waiting,
+    ...listed.filter((item) => !hasBegun(item)),
     ...unknown.map(
       ({ id, text, mode, imageNames }): PendingInput => ({
         id,

@@ -90,6 +90,17 @@ export const keepChoices = (canvasId: string, sentWith: NextMessage): void => {
   endNextMessage(sentWith);
 };
 
+/** For a message that has come back to the field. What has been chosen for another since then stays. */
+export const returnNextMessage = (canvasId: string, sentWith: NextMessage): void => {
+  const place = placeKey(canvasId, appStore.getState().claudeComputer);
+  claudeStore.setState(({ next }) => {
+    const isFree = next === null || (next.place === place && (next.message === sentWith || !isSpecial(next.message)));
+    return isFree && isSpecial(sentWith) ? { next: { place, message: { ...sentWith } } } : {};
+  });
+};
+
+const isSpecial = ({ goal, command }: NextMessage): boolean => goal || command !== null;
+
 /** A goal or a command is for one message. One that was chosen again in the meantime is for the next. */
 export const endNextMessage = (sentWith: NextMessage): void =>
   claudeStore.setState(({ next }) =>

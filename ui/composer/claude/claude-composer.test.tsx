@@ -226,6 +226,54 @@ test("a command waits for its own turn, and after a stop for the user", async ()
   expect(screen.queryByRole("listitem")).toBeNull();
 });
 
+test.each(["Goal", "Batch"])("a message that comes back is one with %s still", async (special) => {
+  const { calls } = await openComposer();
+  const isOn = () => button(special).getAttribute("aria-pressed") === "true";
+  calls.hold("node.send");
+  await press(special);
+  type("Tidy up");
+  await press("Send");
+  expect([field().value, isOn()]).toEqual(["", false]);
+  await after(() => calls.find("node.send").fail("No network"));
+  await press("Dismiss failed send");
+  expect([field().value, isOn()]).toEqual(["Tidy up", true]);
+});
+
+test("what waits for the next turn takes a task for many along, but leaves a goal to a message of its own", async () => {
+  const { computer } = await openComposer();
+  type("Tidy up");
+  await press("Send");
+  const said = vi.spyOn(computer, "liveInput");
+  for (const [special, isLeft] of [
+    ["Goal", "true"],
+    ["Batch", "false"],
+  ] as const) {
+    await press(special);
+    type("Then sweep");
+    await press("Queue next turn");
+    expect([special, button(special).getAttribute("aria-pressed")]).toEqual([special, isLeft]);
+  }
+  expect(said.mock.calls.map(([, { text }]) => text)).toEqual(["Then sweep", "/batch Then sweep"]);
+});
+
+test("whatever the computer has accepted for the next turn can be read and called off", async () => {
+  const { computer } = await openComposer();
+  type("Tidy up");
+  await press("Send");
+  const pendingInputs = (["sending", "accepted"] as const).map((status) => ({
+    ...{ id: status, mode: "queue" as const, text: `Then ${status}`, status },
+  }));
+  await after(() => computer.change(appStore.getState().selectedNodeId ?? "", { pendingInputs }), 3_000);
+  expect(screen.getAllByRole("listitem").map(({ textContent }) => textContent)).toEqual([
+    expect.stringContaining("Then sending"),
+    expect.stringContaining("Then accepted"),
+  ]);
+  await press("Cancel");
+  expect(screen.getByRole("listitem").textContent).toContain("Then sending");
+  await press("Cancel");
+  expect(screen.queryByRole("listitem")).toBeNull();
+});
+
 test("what waits can be called off once its computer has named it, and then no longer goes on", async () => {
   const { calls } = await openComposer();
   type("Tidy up");

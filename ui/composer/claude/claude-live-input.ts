@@ -10,7 +10,8 @@ export const claudeLiveInput: LiveInputEngine = {
   send: async ({ nodeId, text, mode, attachments }) => {
     const message = nextMessage();
     await api.claudeCode.liveInput(nodeId, text, mode, attachments);
-    endNextMessage(message);
+    // A goal does not go along, and waits for a message of its own.
+    if (message.command) endNextMessage(message);
   },
   append: (nodeId, inputId) => api.claudeCode.appendInput(nodeId, inputId),
   remove: (nodeId, inputId) => api.claudeCode.removeInput(nodeId, inputId),

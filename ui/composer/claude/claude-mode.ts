@@ -11,7 +11,7 @@ import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
 import { submitDraft } from "../draft/submit-draft.ts";
 import { carryReferencesTo, referencesIn } from "../references/reference-store.ts";
 import { claudeAttachmentRules, computerRefusal } from "./claude-attachments.ts";
-import { carryChoicesTo, keepChoices, nextMessage, wantedSettings } from "./claude-choices.ts";
+import { carryChoicesTo, keepChoices, nextMessage, returnNextMessage, wantedSettings } from "./claude-choices.ts";
 import { claudeOptionsOf, settingsForComputer } from "./claude-options.ts";
 import { claudeStore } from "./claude-store.ts";
 import { contentOf } from "./message-content.ts";
@@ -37,9 +37,12 @@ export const submitCommand = (content: string): Promise<SendResult | null> =>
     composeMessage(content, []),
   );
 
-const submit = async (...message: Parameters<typeof submitDraft>): Promise<SendResult | null> => {
+const submit = async (
+  mode: Pick<ComposerMode, "name" | "canSend">,
+  compose: (draft: Draft) => MessageToSend | null,
+): Promise<SendResult | null> => {
   const sentWith = nextMessage();
-  const sent = await submitDraft(...message);
+  const sent = await submitDraft(mode, compose, (canvasId) => returnNextMessage(canvasId, sentWith));
   if (sent) keepChoices(sent.canvasId, sentWith);
   if (sent) liveInputStore.setState({ notice: null });
   return sent;

@@ -91,6 +91,13 @@ export const keepChoices = (canvasId: string, { settings, toggles: sentWith }: C
   });
 };
 
+/** For a message that has come back to the field. */
+export const returnGoal = (canvasId: string): void =>
+  codexStore.setState(({ toggles }) => {
+    const { fast } = codexDefaults();
+    return { toggles: withEntry(toggles, canvasId, { fast, ...toggles.get(canvasId), goal: true }) };
+  });
+
 /** Each new canvas begins with the usual choices. */
 export const forgetChoicesWithoutCanvas = (): void =>
   codexStore.setState(({ toggles }) => ({ toggles: withoutEntry(toggles, noCanvas) }));

@@ -94,6 +94,19 @@ test("a message that fails before it has left comes back to its card, and so doe
   screen.getByRole("button", { name: "Open attachment tides.zip" });
 });
 
+test("a goal that comes back is one still", async () => {
+  const { calls } = await openComposer();
+  calls.hold("node.send");
+  const goal = () => screen.getByRole("button", { name: "Goal" }).getAttribute("aria-pressed");
+  await press("Goal");
+  type("Tidy up");
+  await press("Send");
+  expect(goal()).toBe("false");
+  await after(() => calls.find("node.send").fail("No network"));
+  await press("Dismiss failed send");
+  expect([field().value, goal()]).toEqual(["Tidy up", "true"]);
+});
+
 test("what cannot be said to a running turn stands before what was written since, and is the same when said again", async () => {
   const { calls, computer } = await openComposer();
   type("Tidy up");

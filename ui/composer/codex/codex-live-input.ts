@@ -9,6 +9,7 @@ export const codexLiveInput: LiveInputEngine = {
     api.codex.liveInput(nodeId, text, mode, referencesIn(text), id, attachments),
   append: (nodeId, inputId) => api.codex.appendInput(nodeId, inputId),
   remove: (nodeId, inputId) => api.codex.removeInput(nodeId, inputId),
+  listsBegunInputs: true,
   imagesOnly: () => pickText("执行中追加仅支持文字、路径和图片。", "Live input supports text, paths and images."),
 };
 

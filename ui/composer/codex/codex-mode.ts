@@ -12,7 +12,7 @@ import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
 import { submitDraft } from "../draft/submit-draft.ts";
 import { carryReferencesTo, referencesIn } from "../references/reference-store.ts";
 import { type CodexReader, canCodexRead, codexAttachmentRules } from "./codex-attachments.ts";
-import { carryChoicesTo, codexOptions, keepChoices } from "./codex-choices.ts";
+import { carryChoicesTo, codexOptions, keepChoices, returnGoal } from "./codex-choices.ts";
 import { codexStore } from "./codex-store.ts";
 
 /** Messages to Codex on one of the user's computers. */
@@ -40,9 +40,12 @@ export const submitTurnCommand = (command: TurnCommand): Promise<SendResult | nu
     composeMessage({ text: commandText(command), attachments: [] }, command),
   );
 
-const submit = async (...message: Parameters<typeof submitDraft>): Promise<SendResult | null> => {
+const submit = async (
+  mode: Pick<ComposerMode, "name" | "canSend">,
+  compose: (draft: Draft) => MessageToSend | null,
+): Promise<SendResult | null> => {
   const options = codexOptions();
-  const sent = await submitDraft(...message);
+  const sent = await submitDraft(mode, compose, (canvasId) => options?.toggles.goal && returnGoal(canvasId));
   if (sent && options) keepChoices(sent.canvasId, options);
   if (sent) liveInputStore.setState({ notice: null });
   return sent;

@@ -13,12 +13,15 @@ export const returnDraft = (key: string, { text, attachments }: Draft): void => 
  * For a message to a computer that does not get there, see `SendArguments`. It can still be read on its card, so it comes
  * back only where nothing else has been begun. With the card goes the place of what was written below it.
  */
-export const returnOf = (key: string, draft: Draft) => {
+export const returnOf = (key: string, draft: Draft, onBack: (canvasId: string) => void = () => undefined) => {
   let hasReturned = false;
   return (sent: SendResult | null, isCardGone: boolean): void => {
     if (!sent) return;
     const home = sent.parentId === null ? draftKey(sent.canvasId, null) : key;
-    if (!hasReturned && !hasContent(draftAt(home))) returnDraft(home, draft);
+    if (!hasReturned && !hasContent(draftAt(home))) {
+      returnDraft(home, draft);
+      onBack(sent.canvasId);
+    }
     hasReturned = true;
     if (isCardGone) joinDrafts(draftKey(sent.canvasId, sent.nodeId), home);
   };

@@ -20,11 +20,12 @@ import { stopVoice } from "./voice-store.ts";
 /**
  * Sends the draft that is shown, as the mode composes it, from the selected card. A mode may also put something else in
  * its place, such as a command. Null when nothing went out: the draft is then still there, and if something failed, the
- * banner says what.
+ * banner says what. `onBack` is called if it comes back later, when its computer did not get it.
  */
 export const submitDraft = async (
   mode: Pick<ComposerMode, "name" | "canSend">,
   compose: (draft: Draft) => MessageToSend | null,
+  onBack?: (canvasId: string) => void,
 ): Promise<SendResult | null> => {
   const state = appStore.getState();
   const key = currentDraftKey(state);
@@ -34,7 +35,7 @@ export const submitDraft = async (
   if (!message || !hasContent({ text: message.content, attachments: message.attachments ?? [] })) return null;
 
   const submission = beginDraftSubmission(key);
-  const takeBack = returnOf(key, draft);
+  const takeBack = returnOf(key, draft, onBack);
   try {
     const sending = send({
       ...message,

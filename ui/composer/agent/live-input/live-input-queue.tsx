@@ -45,6 +45,7 @@ export const LiveInputQueue = ({ engine, describe, canJoin = () => true }: LiveI
       ...input,
       imageNames: attachments.map(({ name }) => name),
     })),
+    engine,
   );
   const isKnown = ({ id }: PendingInput): boolean => target.waiting.some((other) => other.id === id);
   const hasKnownId = (item: PendingInput): boolean => !engine.computerGivesIds || isKnown(item);
@@ -55,7 +56,7 @@ export const LiveInputQueue = ({ engine, describe, canJoin = () => true }: LiveI
       describe={(item) => describe(item, { isOnItsWay: !isKnown(item), isStreaming })}
       busy={busy}
       canAppend={(item) => canBeAppended && item.status === "queued" && hasKnownId(item) && canJoin(item)}
-      canCancel={(item) => hasKnownId(item) && (!isStreaming || item.status !== "sending")}
+      canCancel={(item) => hasKnownId(item)}
       onAppend={(id) => void appendQueuedInput(engine, nodeId, id)}
       onCancel={(id) => void removeQueuedInput(engine, nodeId, id)}
     />

@@ -25,6 +25,8 @@ export interface LiveInputEngine {
   readonly remove: (nodeId: string, inputId: string) => Promise<void>;
   /** The computer gives each message its id. Until it has told that, the message cannot be changed, and no other can follow. */
   readonly computerGivesIds?: boolean;
+  /** Of the messages for the next turn, the computer also lists those that it has begun with. They are none of the queue. */
+  readonly listsBegunInputs?: boolean;
   /** What goes out for a text that was written, if not the text itself. */
   readonly contentOf?: (text: string) => string;
   /** Why a message with this content cannot join the turn. It can still wait for the end. */
