@@ -8,7 +8,6 @@ import { desktopFailures } from "./failures/desktop-failures.ts";
 import { dictationFailures } from "./failures/dictation-failures.ts";
 import { createFailureTranslator } from "./failures/failure-translator.ts";
 import { providerFailures } from "./failures/provider-failures.ts";
-import { pushFailures } from "./failures/push-failures.ts";
 import { remoteFailures } from "./failures/remote-failures.ts";
 import { syncFailures } from "./failures/sync-failures.ts";
 import { turnFailures } from "./failures/turn-failures.ts";
@@ -28,7 +27,6 @@ const failureTables: readonly FailureTable[] = [
   desktopFailures,
   dictationFailures,
   providerFailures,
-  pushFailures,
   remoteFailures,
   secureStorageFailures,
   { requestTimedOut },

@@ -30,10 +30,10 @@ afterEach(() => {
 });
 
 /** Whose notices the backend sends to the phone, in which language, and whether with a sound. */
-const registrations = async (): Promise<readonly string[]> => {
+const registrations = async (token = phone.pushToken): Promise<readonly string[]> => {
   const query = "select user_id, language, sound from push_devices where token = $1";
   const { rows } = await world.backend.database.asService((sql) =>
-    sql.query<{ user_id: string; language: string; sound: boolean }>(query, [phone.pushToken]),
+    sql.query<{ user_id: string; language: string; sound: boolean }>(query, [token]),
   );
   const names = { [anna.id]: "Anna", [ben.id]: "Ben" };
   return rows.map((row) => `${names[row.user_id]} ${row.language} ${row.sound ? "loud" : "quiet"}`).toSorted();
@@ -94,6 +94,33 @@ test("a sign-out that fails on the way leaves the account registered", async () 
   world.network.faults.add({ match: { path: "/push_devices", method: "DELETE" }, drop: "before" });
   await expect(api.auth.forgetAccount(anna.id)).rejects.toThrow();
   expect((await api.auth.accounts()).length).toBe(2);
+});
+
+test.each([
+  ["gets no token from the push service", () => (phone.pushToken = null)],
+  ["still asks whether notifications may be shown", () => (phone.allowsNotifications = null)],
+])("accounts are added, removed and signed out on a phone that %s", async (_, hinder) => {
+  phone.remove();
+  phone = new TestPhone(world);
+  phone.hasPush = true;
+  hinder();
+  await phone.start();
+  await phone.signIn(anna);
+  await phone.signIn(ben, "add-account");
+  await api.auth.forgetAccount(anna.id);
+  expect(await api.auth.accounts()).toMatchObject([{ userId: ben.id, active: true }]);
+  await api.auth.signOut();
+  expect(await api.auth.accounts()).toEqual([]);
+});
+
+test("a phone is taken off the list although its push service gives it no token any more", async () => {
+  setLanguage("en");
+  await eventually(["Anna en loud", "Ben en loud"]);
+  const token = phone.pushToken;
+  phone.pushToken = null;
+  await phone.start();
+  await api.auth.signOut();
+  expect(await registrations(token)).toEqual(["Anna en loud"]);
 });
 
 test("a question for an account that is not on screen is told before its card is here", async () => {

@@ -1,8 +1,5 @@
-import { pushFailures } from "#engine/language/failures/push-failures.ts";
 import type { PushDriver } from "#engine/platform/notification-drivers.ts";
-import { withTimeout } from "#engine/shared/async.ts";
-import { warnActionFailed } from "#engine/shared/attempt-action.ts";
-import { createError, failureText } from "#engine/shared/failures.ts";
+import { attemptAction, warnActionFailed } from "#engine/shared/attempt-action.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import type { PushRegistrations } from "./push-registrations.ts";
@@ -25,7 +22,6 @@ export interface PushOptions {
   diagnostic(entry: object): void;
 }
 
-const tokenWaitMs = 10_000;
 const renewalEveryMs = 60_000;
 
 /**
@@ -50,7 +46,7 @@ export class PushController {
   #hasRecalled = false;
   #token: string | null = null;
   #isTokenRequested = false;
-  #tokenWaiter: TokenWaiter | null = null;
+  #asking: Promise<void> | null = null;
   #isRenewing = false;
   #nextRenewalAt = 0;
 
@@ -102,9 +98,8 @@ export class PushController {
     try {
       // What is being written now would outlive the removal.
       await this.#refreshing;
-      const driver = await this.#driver;
-      if (driver && (await this.#options.userId()))
-        await this.#options.registrations.remove(await this.#needToken(driver));
+      const userId = (await this.#driver) && (await this.#options.userId());
+      if (userId) await this.#options.registrations.remove(userId, this.#token);
       this.#token = null;
       this.#isTokenRequested = false;
     } catch (error) {
@@ -121,7 +116,6 @@ export class PushController {
         token: (token) => this.#takeToken(token),
         registrationFailed: () => {
           this.#isTokenRequested = false;
-          this.#tokenWaiter?.reject(createError(pushFailures.tokenMissing));
           this.#options.onDelivery(false);
         },
         received: (data) => this.#takePush(data, false),
@@ -150,7 +144,6 @@ export class PushController {
   #takeToken(token: string): void {
     if (this.#isRenewing) return;
     this.#token = token;
-    this.#tokenWaiter?.resolve(token);
     void this.refresh();
   }
 
@@ -177,8 +170,7 @@ export class PushController {
     if (!userId) return false;
     const settings = await readSettings();
     if (!settings.conversationNotificationsEnabled) {
-      // Perhaps they were switched off without a network, and the app was closed before the backend heard of it.
-      if (this.#token || registrations.isKnown(userId)) await registrations.remove(await this.#needToken(driver));
+      await registrations.remove(userId, this.#token);
       return false;
     }
     if (!(await this.#isPermitted(driver)) || !this.#isWorking()) return false;
@@ -202,7 +194,16 @@ export class PushController {
   async #isPermitted(driver: PushDriver): Promise<boolean> {
     const permission = await driver.permission();
     const mayAsk = permission === "prompt" && this.#workspaceActive && this.#inForeground && this.#isWorking();
-    return (mayAsk ? await driver.requestPermission() : permission) === "granted";
+    if (mayAsk) this.#asking ??= this.#askPermission(driver);
+    return permission === "granted";
+  }
+
+  /** Nothing waits for it: a person may leave the question unanswered, and sign out meanwhile. */
+  async #askPermission(driver: PushDriver): Promise<void> {
+    await attemptAction("请求推送通知权限", async () => {
+      if ((await driver.requestPermission()) === "granted") void this.refresh();
+    });
+    this.#asking = null;
   }
 
   /** It comes by itself some time later, and then starts a refresh. */
@@ -234,28 +235,4 @@ export class PushController {
       this.#isRenewing = false;
     }
   }
-
-  async #needToken(driver: PushDriver): Promise<string> {
-    const arrival = new Promise<string>((resolve, reject) => {
-      if (this.#token) resolve(this.#token);
-      else this.#tokenWaiter = { resolve, reject };
-    });
-    try {
-      if (!this.#token) {
-        this.#isTokenRequested = true;
-        await driver.register();
-      }
-      return await withTimeout(() => arrival, tokenWaitMs, failureText(pushFailures.tokenMissing));
-    } catch (error) {
-      this.#isTokenRequested = false;
-      throw error;
-    } finally {
-      this.#tokenWaiter = null;
-    }
-  }
-}
-
-interface TokenWaiter {
-  resolve(token: string): void;
-  reject(error: Error): void;
 }

@@ -1,11 +1,8 @@
 import type { BackendClient, BackendResult, Row } from "#engine/backend/http/backend-client.ts";
 import { requireSuccess, rowsOf } from "#engine/backend/sync/backend-results.ts";
-import { pushFailures } from "#engine/language/failures/push-failures.ts";
 import { desktopNotificationSettings } from "#engine/notices/notice-rules.ts";
 import { writeSyncDiagnostic } from "#engine/platform/diagnostics.ts";
 import type { Platform } from "#engine/platform/platform.ts";
-import { requireValue } from "#engine/shared/async.ts";
-import { failureText } from "#engine/shared/failures.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
@@ -15,7 +12,8 @@ import type { SettingKey, Settings } from "#engine/store/records/settings.ts";
 export interface PushRegistrations {
   /** "invalid" when the push service has refused the token before. */
   register(device: PushDevice): Promise<"registered" | "invalid">;
-  remove(token: string): Promise<void>;
+  /** Under the token that it was last registered with, and the present one. Does nothing for a phone that never got one. */
+  remove(userId: string, token: string | null): Promise<void>;
   /** Whether the account's notices came to this phone when it was last told, perhaps before the app was restarted. */
   isKnown(userId: string): boolean;
 }
@@ -40,10 +38,9 @@ export const pushedSettings = [
 interface RegistrationParts {
   readonly client: BackendClient;
   readonly platform: Pick<Platform, "name" | "push" | "writeDiagnostic">;
-  userId(): Promise<string | null>;
 }
 
-export const createPushRegistrations = ({ client, platform, userId }: RegistrationParts): PushRegistrations => ({
+export const createPushRegistrations = ({ client, platform }: RegistrationParts): PushRegistrations => ({
   register: async (device) => {
     const report = (result: object): void =>
       writeSyncDiagnostic(platform, { kind: "request", event: "push-registration", ...result });
@@ -53,7 +50,7 @@ export const createPushRegistrations = ({ client, platform, userId }: Registrati
       const status = await checkPushRegistration((columns) =>
         client.from("push_devices").upsert(row, { onConflict: "token,user_id" }).select(columns),
       );
-      if (status === "registered") pageStorage.setItem(knownKey(device.userId), "true");
+      if (status === "registered") pageStorage.setItem(knownKey(device.userId), device.token);
       else pageStorage.removeItem(knownKey(device.userId));
       report({ status, ...(environment && { environment: environment.apns_environment }) });
       return status;
@@ -62,14 +59,16 @@ export const createPushRegistrations = ({ client, platform, userId }: Registrati
       throw error;
     }
   },
-  remove: async (token) => {
-    const owner = requireValue(await userId(), failureText(pushFailures.ownerMissing));
-    requireSuccess(await client.from("push_devices").delete().eq("token", token).eq("user_id", owner));
-    pageStorage.removeItem(knownKey(owner));
+  remove: async (userId, token) => {
+    for (const known of new Set([pageStorage.getItem(knownKey(userId)), token])) {
+      if (known) requireSuccess(await client.from("push_devices").delete().eq("token", known).eq("user_id", userId));
+    }
+    pageStorage.removeItem(knownKey(userId));
   },
   isKnown: (account) => pageStorage.getItem(knownKey(account)) !== null,
 });
 
+/** Holds the token, so that the phone can be taken off the list while its push service cannot be reached. */
 const knownKey = (userId: string): string => `mossferry.pushRegistered.${userId}`;
 
 const readEnvironment = async ({ push }: Pick<Platform, "push">) => {

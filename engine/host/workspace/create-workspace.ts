@@ -84,7 +84,6 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
     registrations: createPushRegistrations({
       client: account.createSyncClient(() => timeoutSignal(pushRequestMs)),
       platform,
-      userId: account.userId,
     }),
     userId: account.userId,
     settings: () => repo.getSettings(),

@@ -32,8 +32,10 @@ export class TestPhone {
   readonly notifications = new Map<number, SystemNotification>();
   /** Whether the phone has a push service. The backend then sends what the app would tell in the background. */
   hasPush = false;
-  /** Under which the backend's pushes reach the phone. */
-  readonly pushToken = randomUUID();
+  /** Under which the backend's pushes reach the phone; null where the push service gives out none. */
+  pushToken: string | null = randomUUID();
+  /** Whether the owner lets notifications be shown; null while the phone's question stands unanswered. */
+  allowsNotifications: true | null = true;
   /** What the interface was told of accounts since the app was started. */
   readonly heard: string[] = [];
 
@@ -146,10 +148,10 @@ export class TestPhone {
   #pushDriver(): PushDriver {
     const all = this.#pushListeners;
     return {
-      permission: async () => "granted",
-      requestPermission: async () => "granted",
+      permission: async () => (this.allowsNotifications ? "granted" : "prompt"),
+      requestPermission: () => new Promise(() => undefined),
       register: async () => {
-        for (const { token } of all) token(this.pushToken);
+        for (const { token, registrationFailed } of all) this.pushToken ? token(this.pushToken) : registrationFailed();
       },
       subscribe: async (listeners) => {
         all.add(listeners);
