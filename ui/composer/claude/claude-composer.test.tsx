@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentSendRequest } from "#engine/host/api/data/node-api.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
 import type { ClaudeCodeState } from "#engine/remote/devices/device-records.ts";
@@ -107,6 +107,26 @@ test("a new session begins as it was chosen, and neither the next chat nor the n
 
   await beginSession();
   expect([shown("Claude Code model"), button("Fast").getAttribute("aria-pressed")]).toEqual(["Opus 5.5", "true"]);
+});
+
+test("whoever turns to another agent or model goes on writing, or at the switch, where they were", async () => {
+  await openComposer();
+  await after(createCanvas);
+  type("Tidy up");
+  document.documentElement.dataset.mossferryPlatform = "android";
+  onTestFinished(() => {
+    delete document.documentElement.dataset.mossferryPlatform;
+  });
+  field().focus();
+  field().setSelectionRange(2, 4);
+  for (const name of ["Agent", "Claude Code", "Chat"]) {
+    const before = field();
+    await press(name);
+    expect([field() === before, document.activeElement === field(), field().selectionStart]).toEqual([false, true, 2]);
+  }
+  button("Agent").focus();
+  await press("Agent");
+  expect(document.activeElement).toBe(button("Agent"));
 });
 
 test("a message that its computer would refuse stays in the field", async () => {
