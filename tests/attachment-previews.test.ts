@@ -48,3 +48,17 @@ test("a damaged photo has none", async () => {
   const pictureStart = photo.findIndex((byte, index) => byte === 0xff && photo[index + 1] === 0xda);
   expect(await previewOf(photo.slice(0, pictureStart))).toBeNull();
 });
+
+test.each([
+  [1_170, 2_000, 0, { size: [1_170, 2_000], isSame: true }],
+  [1_170, 2_532, 0, { size: [924, 2_000], isSame: false }],
+  [300, 200, 4_000_000, { size: [300, 200], isSame: false }],
+])("Claude is sent a photo of %i by %i pixels and %i bytes as %j", async (width, height, bytes, expected) => {
+  const photo = await photoOf(width, height);
+  const sent = page.evaluate(([id, content, minBytes]) => testPage.sentToClaude(id, content, minBytes), [
+    crypto.randomUUID(),
+    photo,
+    bytes,
+  ] as const);
+  expect(await sent).toEqual({ type: "image/jpeg", ...expected });
+});

@@ -61,7 +61,8 @@ export const runTurn = async (
     provider,
     maxInputTokens: settings.contextTokenBudget,
   };
-  const load: AttachmentStore["load"] = (attachments) => wait(services.attachments.load(attachments));
+  const forClaude = provider.type === "anthropic";
+  const load: AttachmentStore["load"] = (attachments) => wait(services.attachments.load(attachments, forClaude));
   const messages = await gatherTurnMessages(context, load, trace);
 
   /** Called where the model marks the place of a picture, and behind the answer, which may have to have one all the same. */

@@ -15,6 +15,7 @@ import {
 } from "#engine/store/records/attachment-record.ts";
 import { maxAttachments, maxAttachmentTotalBytes } from "./attachment-limits.ts";
 import { renderPreviewWebp } from "./attachment-preview.ts";
+import { fitForClaude } from "./images-for-claude.ts";
 import { fileError, sanitizeAttachmentName, validateAttachmentBytes, withExtension } from "./picked-file-checks.ts";
 
 /** A file that the user chose for a message and that lies in memory until the message is sent. */
@@ -48,7 +49,8 @@ export class AttachmentStore {
     openFailure: failureText(attachmentFailures.storageNotOpened),
     persistent: true,
   });
-  readonly #previews = createSerialQueue();
+  /** One at a time: decoded images are large. */
+  readonly #drawing = createSerialQueue();
   #recoverMissing: ((attachment: StoredAttachment) => Promise<void>) | null = null;
 
   /** Installs what tries to put a missing or damaged file back. */
@@ -126,27 +128,23 @@ export class AttachmentStore {
   }
 
   /** The contents for a turn with a model. */
-  async load(attachments: readonly AttachmentMeta[]): Promise<readonly LoadedAttachment[]> {
+  async load(attachments: readonly AttachmentMeta[], forClaude = false): Promise<readonly LoadedAttachment[]> {
     const loaded: LoadedAttachment[] = [];
     for (const attachment of attachments) {
       const data = await this.readAvailable(attachment);
       const { kind, name, mediaType } = attachment;
-      loaded.push(
-        kind === "text"
-          ? { kind, name, mediaType, text: new TextDecoder().decode(data) }
-          : { kind, name, mediaType, data },
-      );
+      if (kind === "text") loaded.push({ kind, name, mediaType, text: new TextDecoder().decode(data) });
+      else if (kind === "image" && forClaude) {
+        loaded.push({ kind, name, ...(await this.#drawing(() => fitForClaude({ mediaType, data }))) });
+      } else loaded.push({ kind, name, mediaType, data });
     }
     return loaded;
   }
 
-  /**
-   * An object address of a small copy, which the caller revokes; null for what is no readable image here. One at a time:
-   * decoded images are large.
-   */
+  /** An object address of a small copy, which the caller revokes; null for what is no readable image here. */
   preview(attachment: AttachmentMeta): Promise<string | null> {
     if (attachment.kind !== "image") return Promise.resolve(null);
-    return this.#previews(async () => {
+    return this.#drawing(async () => {
       try {
         const bytes = await this.read(attachment);
         if (!bytes || !isAttachmentIntact(attachment, bytes)) return null;
