@@ -16,6 +16,7 @@ import { SqliteStateStorage } from "#engine/store/storage/sqlite-state-storage.t
 import { sampleCanvas, sampleNode } from "#engine/store/testing/sample-records.ts";
 import { launchBrowser } from "../tests/browser.ts";
 import { median } from "./shared/median.ts";
+import { saveWorkspace } from "./shared/save-workspace.ts";
 
 /**
  * The start of the built app on a processor slowed four times: from opening the page to the installed `api` and to
@@ -60,7 +61,7 @@ const preparePhone = async (phones: string, workspace: Partial<WorkspaceState>):
   using databases = openTestDatabases(join(phones, id, "databases"));
   const storage = await SqliteStateStorage.open(await databases.open("mossferry"));
   const bound = { boundUserId: session.userId, syncInitialized: true, lastMutationAt: cards };
-  await storage.save(await storage.load(), { ...emptyWorkspaceState(), ...bound, ...workspace });
+  await saveWorkspace(storage, { ...emptyWorkspaceState(), ...bound, ...workspace });
   const secureStore = openTestSecureStore(join(phones, id, "secure-storage.json"));
   await secureStore.setItem(activeSessionKey, serializeSession(session));
   await secureStore.setItem(accountsKey, JSON.stringify([serializeSession(session)]));

@@ -43,7 +43,7 @@ const measureSaves = async (openPlace: () => Promise<Place>, cards: number): Pro
     `${place.name}, ${cards} cards: an answer is saved in ${saving.toFixed(1)} ms, ${(saving / copying).toFixed(4)} of a whole copy, ` +
       `and ${(savingQueued / copying).toFixed(4)} while every card waits for its upload; ` +
       `memory after ${answers} answers ${(heap / workspaceHeap).toFixed(2)} times the workspace; ` +
-      `saving all at once takes ${(savingAll / copying).toFixed(1)} whole copies, opening it ${(opening / copying).toFixed(1)}`,
+      `saving all takes ${(savingAll / copying).toFixed(1)} whole copies, opening it ${(opening / copying).toFixed(1)}`,
   );
 };
 

@@ -3,6 +3,7 @@ import type { KeyVault } from "#engine/store/keys/key-vault.ts";
 import { emptyWorkspaceState, type Node, type WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import type { StateStorage } from "#engine/store/repository/state-storage.ts";
 import { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
+import { saveWorkspace } from "../shared/save-workspace.ts";
 
 const userId = "8d7c1e0e-5d0c-4a38-9b5f-0b5f6f1f0a11";
 const answerLength = 8_000;
@@ -29,8 +30,7 @@ export class StoreWorkload {
   async saveAll(): Promise<number> {
     const storage = await this.#openStorage();
     this.#storage = storage;
-    const empty = await storage.load();
-    return timeOf(() => storage.save(empty, this.#workspace));
+    return timeOf(() => saveWorkspace(storage, this.#workspace));
   }
 
   async openAll(): Promise<number> {

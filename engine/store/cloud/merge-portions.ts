@@ -1,4 +1,5 @@
 import { nextTask } from "#engine/shared/async.ts";
+import { slicesByWeight } from "#engine/shared/slices.ts";
 import type { CloudMergeResult } from "./cloud-merge.ts";
 import { latestDeletions } from "./cloud-merge-deletions.ts";
 import type { CloudSnapshot, Deletions } from "./merge-state.ts";
@@ -60,17 +61,8 @@ const nothing: CloudSnapshot = {
   tombstones: [],
 };
 
-function* slices(rows: readonly PulledRow[]): Generator<readonly PulledRow[]> {
-  let start = 0;
-  let weight = 0;
-  for (const [index, row] of rows.entries()) {
-    weight += weightOf(row);
-    if (weight < portionWeight && index < rows.length - 1) continue;
-    yield rows.slice(start, index + 1);
-    start = index + 1;
-    weight = 0;
-  }
-}
+const slices = (rows: readonly PulledRow[]): Generator<readonly PulledRow[]> =>
+  slicesByWeight(rows, weightOf, portionWeight);
 
 const weightOf = (row: PulledRow): number =>
   Object.values(row).reduce<number>((sum, value) => sum + (typeof value === "string" ? value.length : 0), rowWeight);

@@ -1,5 +1,6 @@
 import type { SqliteRow, SqliteStatement, SqliteValue } from "#engine/platform/sqlite-connection.ts";
 import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
+import { slicesByWeight } from "#engine/shared/slices.ts";
 import { parseJson, plainObject } from "../records/json-values.ts";
 import { storableText } from "../records/storable-text.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
@@ -10,6 +11,7 @@ import {
   type RecordLists,
   readRecords,
   readStateFields,
+  recordListNames,
   type StateFields,
 } from "./stored-records.ts";
 
@@ -85,49 +87,71 @@ export const recordsFromRows = <Name extends RecordListName>(
 export const stateFieldsFromRows = (settings: SqliteRow | undefined, metadata: SqliteRow | undefined): StateFields =>
   readStateFields({ ...plainObject(parseJson(metadata?.value_json)), settings: parseJson(settings?.value_json) });
 
-/** In the order in which a database is emptied. */
-export const snapshotTables = ["memories", "nodes", "providers", "canvases", "settings", "app_metadata"] as const;
+/** Where the rows of a table lie, and about how many characters each holds. */
+export const sizesQuery = (name: RecordListName): string => {
+  const lengths = Object.keys(columns[name]).map((column) => `coalesce(length(${column}), 0)`);
+  return `SELECT rowid AS place, ${lengths.join(" + ")} AS size FROM ${name} ORDER BY rowid`;
+};
 
 /**
- * The statements that lead from one state of the tables to the next: deletions first, then a row for all that is new or
- * changed. From null, whatever the tables hold is replaced.
+ * The statements that lead from one state of the tables to the next: deletions first, then all that is new or changed. Tables
+ * out of step also hold rows without an id, which gave no record, or lack the settings.
  */
 export const snapshotStatements = (
-  previous: WorkspaceState | null,
+  previous: WorkspaceState,
   next: WorkspaceState,
+  inStep: boolean,
 ): readonly SqliteStatement[] => {
-  const canvases = listStatements("canvases", previous?.canvases, next.canvases);
-  const nodes = listStatements("nodes", previous?.nodes, next.nodes);
-  const providers = listStatements("providers", previous?.providers, next.providers);
-  const memories = listStatements("memories", previous?.memories, next.memories);
+  const canvases = listStatements("canvases", previous.canvases, next.canvases);
+  const nodes = listStatements("nodes", previous.nodes, next.nodes);
+  const providers = listStatements("providers", previous.providers, next.providers);
+  const memories = listStatements("memories", previous.memories, next.memories);
   return [
-    ...(previous ? [] : snapshotTables.map((table) => ({ statement: `DELETE FROM ${table}`, values: [] }))),
+    ...(inStep ? [] : recordListNames.map((name) => ({ statement: `DELETE FROM ${name} WHERE id = ''`, values: [] }))),
     ...[canvases, nodes, providers, memories].flatMap(({ deletions }) => deletions),
-    ...canvases.upserts,
-    ...nodes.upserts,
-    ...providers.upserts,
-    ...singleRowStatements("settings", previous && settingsText(previous), settingsText(next)),
-    ...memories.upserts,
-    ...singleRowStatements("app_metadata", previous && metadataText(previous), metadataText(next)),
+    ...canvases.changes,
+    ...nodes.changes,
+    ...providers.changes,
+    ...singleRowStatements("settings", inStep ? settingsText(previous) : null, settingsText(next)),
+    ...memories.changes,
+    ...singleRowStatements("app_metadata", metadataText(previous), metadataText(next)),
   ];
 };
 
+/** The phone's plugin looks through all tables before it runs a deletion, so one serves for many rows. */
+const deletionsAtOnce = 500;
+
 const listStatements = <Name extends RecordListName>(
   name: Name,
-  previous: readonly RecordLists[Name][number][] = [],
+  previous: readonly RecordLists[Name][number][],
   next: readonly RecordLists[Name][number][],
-): { readonly deletions: readonly SqliteStatement[]; readonly upserts: readonly SqliteStatement[] } => {
+): { readonly deletions: readonly SqliteStatement[]; readonly changes: readonly SqliteStatement[] } => {
   const { deletedIds, changed } = recordChanges(previous, next);
-  const fields = Object.values(columns[name]);
-  const statement = upsertStatement(name, Object.keys(columns[name]));
   return {
-    deletions: deletedIds.map((id) => ({ statement: `DELETE FROM ${name} WHERE id = ?`, values: [id] })),
-    upserts: changed.flatMap(({ before, after }) => {
-      const values = fields.map((field) => sqliteValue(after[field]));
-      const isSame = before && fields.every((field, index) => sqliteValue(before[field]) === values[index]);
-      return isSame ? [] : [{ statement, values }];
-    }),
+    deletions: [...slicesByWeight(deletedIds, () => 1, deletionsAtOnce)].map((ids) => ({
+      statement: `DELETE FROM ${name} WHERE id IN (${ids.map(() => "?").join(", ")})`,
+      values: ids,
+    })),
+    changes: changed.flatMap(({ before, after }) => rowStatements(name, before, after)),
   };
+};
+
+/** Of a row that is there already, only what changed is written: a card that moves leaves its long texts alone. */
+const rowStatements = <Name extends RecordListName>(
+  name: Name,
+  before: RecordLists[Name][number] | undefined,
+  after: RecordLists[Name][number],
+): readonly SqliteStatement[] => {
+  const fields = Object.entries(columns[name]) as [string, keyof RecordLists[Name][number]][];
+  if (!before) {
+    const values = fields.map(([, field]) => sqliteValue(after[field]));
+    return [{ statement: upsertStatement(name, Object.keys(columns[name])), values }];
+  }
+  const changes = fields.filter(([, field]) => sqliteValue(before[field]) !== sqliteValue(after[field]));
+  if (changes.length === 0) return [];
+  const assignments = changes.map(([column]) => `${column} = ?`).join(", ");
+  const values = changes.map(([, field]) => sqliteValue(after[field]));
+  return [{ statement: `UPDATE ${name} SET ${assignments} WHERE id = ?`, values: [...values, after.id] }];
 };
 
 const singleRowStatements = (

@@ -3,7 +3,7 @@ import { openTestDatabases } from "#emulators/phone/testing/open-sqlite.ts";
 import { SqliteStateStorage } from "./sqlite-state-storage.ts";
 import { sampleCard, sampleWorkspace } from "./testing/sample-workspace.ts";
 
-test("writes everything once after a start, and then only what changed", async () => {
+test("writes only what changed", async () => {
   const connection = await openTestDatabases().open("mossferry");
   const storage = await SqliteStateStorage.open(connection);
   const executeSet = vi.spyOn(connection, "executeSet");
@@ -13,9 +13,7 @@ test("writes everything once after a start, and then only what changed", async (
   const first = sampleWorkspace();
   await storage.save(await storage.load(), first);
   expect(sent()).toEqual([
-    ...["memories", "nodes", "providers", "canvases", "settings", "app_metadata"].map(
-      (table) => `DELETE FROM ${table} undefined`,
-    ),
+    ...["canvases", "nodes", "providers", "memories"].map((table) => `DELETE FROM ${table} WHERE id = '' undefined`),
     "INSERT INTO canvases canvas",
     "INSERT INTO nodes first",
     "INSERT INTO nodes second",
@@ -28,18 +26,22 @@ test("writes everything once after a start, and then only what changed", async (
   await storage.save(first, structuredClone(first));
   expect(sent()).toEqual([]);
 
-  const answered = { ...first, nodes: first.nodes.with(1, sampleCard("second")), lastMutationAt: 21 };
-  await storage.save(first, answered);
-  expect(sent()).toEqual(["INSERT INTO nodes second", expect.stringContaining("INSERT INTO app_metadata")]);
+  const [card = sampleCard("second")] = first.nodes;
+  const moved = { ...card, position: { x: 1, y: 2 }, updatedAt: 21 };
+  const second = { ...first, nodes: first.nodes.with(0, moved), lastMutationAt: 21 };
+  await storage.save(first, second);
+  expect(executeSet.mock.lastCall?.[0]).toEqual([
+    {
+      statement: "UPDATE nodes SET position_json = ?, updated_at = ? WHERE id = ?",
+      values: ['{"x":1,"y":2}', 21, card.id],
+    },
+    expect.objectContaining({ statement: expect.stringContaining("INSERT INTO app_metadata") }),
+  ]);
 
   expect(await SqliteStateStorage.open(connection)).toBe(storage);
   const loaded = await storage.load();
   await storage.save(loaded, { ...loaded, canvases: [], nodes: [] });
-  expect(sent()).toEqual([
-    "DELETE FROM canvases WHERE id = ? canvas",
-    "DELETE FROM nodes WHERE id = ? first",
-    "DELETE FROM nodes WHERE id = ? second",
-  ]);
+  expect(sent()).toEqual(["DELETE FROM canvases WHERE id IN canvas", "DELETE FROM nodes WHERE id IN first"]);
 });
 
 test("writes only what changed from the first change on, unless a row could not be read", async () => {
@@ -61,10 +63,23 @@ test("writes only what changed from the first change on, unless a row could not 
   };
   expect(await change("Tides")).toBe(1);
   await connection.run("UPDATE nodes SET id = '' WHERE id = 'first'", []);
-  expect(await change("Waves")).toBeGreaterThan(6);
+  expect(await change("Waves")).toBeGreaterThan(4);
   expect(await connection.query("SELECT id FROM nodes")).toEqual([{ id: "second" }]);
   await connection.run("DELETE FROM settings", []);
-  expect(await change("Winds")).toBeGreaterThan(6);
+  expect(await change("Winds")).toBeGreaterThan(4);
+});
+
+test("reads a workspace of any size in answers that a phone can hold", async () => {
+  const connection = await openTestDatabases().open("mossferry");
+  const storage = await SqliteStateStorage.open(connection);
+  const long = { assistantMessage: "潮".repeat(700_000) };
+  const nodes = [5, 3, 4, 2, 1, 6].map((createdAt) => sampleCard(`card ${createdAt}`, { ...long, createdAt }));
+  await storage.save(await storage.load(), { ...sampleWorkspace(), nodes });
+  const query = vi.spyOn(connection, "query");
+  const loaded = await storage.load();
+  expect(loaded.nodes).toEqual(nodes.toSorted((one, other) => one.createdAt - other.createdAt));
+  const answers = await Promise.all(query.mock.results.map(({ value }) => value));
+  expect(Math.max(...answers.map((rows) => JSON.stringify(rows).length))).toBeLessThan(2_500_000);
 });
 
 test("hands the phone no text that it would cut short", async () => {
@@ -106,6 +121,7 @@ INSERT INTO memories VALUES ('memory', 'Likes tides', 'canvas', NULL, 6, 6);
   expect(state).toMatchObject({
     canvases: [{ title: "Tides", autoNamePending: false, webSearch: true, thinkingEnabled: false }],
     nodes: [
+      { id: "second", createdAt: 0, updatedAt: 0 },
       {
         id: "first",
         usage: null,
@@ -116,7 +132,6 @@ INSERT INTO memories VALUES ('memory', 'Likes tides', 'canvas', NULL, 6, 6);
         createdAt: 5,
         updatedAt: 5,
       },
-      { id: "second", createdAt: 0, updatedAt: 0 },
     ],
     memories: [{ branchJson: null }],
     outbox: [{ id: "first" }],

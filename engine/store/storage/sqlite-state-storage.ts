@@ -1,15 +1,16 @@
 import type { SqliteConnection, SqliteRow } from "#engine/platform/sqlite-connection.ts";
 import { memoizeSuccess } from "#engine/shared/async.ts";
+import { slicesByWeight } from "#engine/shared/slices.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import type { StateStorage } from "../repository/state-storage.ts";
-import { recordsFromRows, snapshotStatements, stateFieldsFromRows } from "./sqlite-rows.ts";
+import { recordsFromRows, sizesQuery, snapshotStatements, stateFieldsFromRows } from "./sqlite-rows.ts";
 import { prepareSchema } from "./sqlite-schema.ts";
 import { recordListNames } from "./stored-records.ts";
 
 /** A workspace in a phone's SQLite database. */
 export class SqliteStateStorage implements StateStorage {
   readonly #connection: SqliteConnection;
-  /** Whether the tables hold what was loaded or saved last, and nothing else. Until then a save writes every row anew. */
+  /** Whether the tables hold what was loaded or saved last, and nothing else. */
   #inStep = false;
 
   private constructor(connection: SqliteConnection) {
@@ -35,15 +36,15 @@ export class SqliteStateStorage implements StateStorage {
 
   async load(): Promise<WorkspaceState> {
     const canvases = await this.#connection.query("SELECT * FROM canvases ORDER BY updated_at DESC");
-    const nodes = await this.#connection.query("SELECT * FROM nodes ORDER BY created_at ASC");
+    const nodes = await this.#readInPortions("nodes");
     const providers = await this.#connection.query("SELECT * FROM providers ORDER BY created_at ASC");
     const [settings] = await this.#connection.query("SELECT value_json FROM settings WHERE id = 1");
-    const memories = await this.#connection.query("SELECT * FROM memories ORDER BY updated_at DESC");
+    const memories = await this.#readInPortions("memories");
     const lists = {
       canvases: recordsFromRows("canvases", canvases),
-      nodes: recordsFromRows("nodes", nodes),
+      nodes: recordsFromRows("nodes", nodes).toSorted((one, other) => one.createdAt - other.createdAt),
       providers: recordsFromRows("providers", providers),
-      memories: recordsFromRows("memories", memories),
+      memories: recordsFromRows("memories", memories).toSorted((one, other) => other.updatedAt - one.updatedAt),
     };
     const rows = { canvases, nodes, providers, memories };
     // A row that gave no record would stay for ever if only changes were written.
@@ -52,8 +53,23 @@ export class SqliteStateStorage implements StateStorage {
   }
 
   async save(previous: WorkspaceState, next: WorkspaceState): Promise<void> {
-    await this.#connection.executeSet(snapshotStatements(this.#inStep ? previous : null, next));
+    await this.#connection.executeSet(snapshotStatements(previous, next, this.#inStep));
     this.#inStep = true;
+  }
+
+  /**
+   * The phone builds each answer several times over before the page has it, and a year of cards is more than its memory
+   * holds. The rows come as they lie in the file: in any other order each portion would read all of it.
+   */
+  async #readInPortions(table: "nodes" | "memories"): Promise<readonly SqliteRow[]> {
+    const sizes = await this.#connection.query(sizesQuery(table));
+    const rows: SqliteRow[] = [];
+    for (const portion of slicesByWeight(sizes, ({ size }) => Number(size), portionBytes)) {
+      const [first, last] = [portion[0], portion.at(-1)].map((row) => Number(row?.place));
+      const query = `SELECT * FROM ${table} WHERE rowid BETWEEN ${first} AND ${last} ORDER BY rowid`;
+      for (const row of await this.#connection.query(query)) rows.push(row);
+    }
+    return rows;
   }
 
   async #metadataRow(): Promise<SqliteRow | undefined> {
@@ -61,5 +77,7 @@ export class SqliteStateStorage implements StateStorage {
     return row;
   }
 }
+
+const portionBytes = 2_000_000;
 
 const openers = new WeakMap<SqliteConnection, () => Promise<SqliteStateStorage>>();

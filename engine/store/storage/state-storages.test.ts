@@ -8,8 +8,8 @@ import { emptyWorkspaceState, type WorkspaceState } from "../records/workspace-s
 import type { StateStorage } from "../repository/state-storage.ts";
 import { WorkspaceRepository } from "../repository/workspace-repository.ts";
 import { IndexedDbStateStorage } from "./indexeddb-state-storage.ts";
-import { snapshotTables } from "./sqlite-rows.ts";
 import { SqliteStateStorage } from "./sqlite-state-storage.ts";
+import { recordListNames } from "./stored-records.ts";
 import { sampleCard, sampleWorkspace } from "./testing/sample-workspace.ts";
 
 interface Device {
@@ -37,8 +37,8 @@ const devices: readonly [string, () => Promise<Device>][] = [
             return connection.executeSet([...statements, { statement: "INSERT INTO nowhere VALUES (1)", values: [] }]);
           }),
         dump: async () => {
-          const tables = snapshotTables.map((table) => connection.query(`SELECT * FROM ${table}`));
-          return JSON.stringify(await Promise.all(tables));
+          const tables = [...recordListNames, "settings", "app_metadata"];
+          return JSON.stringify(await Promise.all(tables.map((table) => connection.query(`SELECT * FROM ${table}`))));
         },
       };
     },

@@ -45,6 +45,7 @@ export class SqliteDatabase {
   }
 
   executeSet(set: readonly SetItem[], transaction: boolean): Changes {
+    requireMemory(set.flatMap(({ values }) => values));
     return this.#change(transaction, (database) => {
       const prepared = new Map<string, StatementSync>();
       for (const { statement: text, values } of set) {
@@ -56,7 +57,9 @@ export class SqliteDatabase {
   }
 
   query(statement: string, values: readonly unknown[]): readonly object[] {
-    return rowsOf(this.#opened.prepare(statement), this.#bound(values));
+    const rows = rowsOf(this.#opened.prepare(statement), this.#bound(values));
+    requireMemory(rows.flatMap((row) => Object.values(row)));
+    return rows;
   }
 
   get #opened(): DatabaseSync {
@@ -87,6 +90,15 @@ export class SqliteDatabase {
     });
   }
 }
+
+/** In characters, for one call or one answer. The phone holds either several times over while it crosses the bridge. */
+const heldAtOnce = 20_000_000;
+
+/** A phone closes the app here, without a word to the page. */
+const requireMemory = (values: readonly unknown[]): void => {
+  const length = values.reduce<number>((sum, value) => sum + (typeof value === "string" ? value.length : 8), 0);
+  if (length > heldAtOnce) throw new PluginFailure(`OutOfMemoryError: ${length} characters at once`);
+};
 
 interface Changes {
   readonly changes: number;

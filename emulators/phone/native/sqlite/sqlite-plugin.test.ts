@@ -62,6 +62,16 @@ test("scripts and numbers are read as each platform reads them", () => {
   });
 });
 
+test("what is too much for a phone's memory at once does not cross the bridge, either way", () => {
+  const { methods } = openPlugin();
+  const long = "x".repeat(11_000_000);
+  const insert = { statement: "INSERT INTO a VALUES (?)", values: [long] };
+  methods.execute({ database, statements: "CREATE TABLE a (v TEXT)" });
+  expect(() => methods.executeSet({ database, set: [insert, insert] })).toThrow("OutOfMemoryError");
+  for (const set of [[insert], [insert]]) methods.executeSet({ database, set });
+  expect(() => methods.query({ database, statement: "SELECT * FROM a", values: [] })).toThrow("OutOfMemoryError");
+});
+
 test("a name leads to no file outside the folder", () => {
   const { methods } = createSqlitePlugin(folder);
   for (const name of ["../out", "a/b", "..", ""]) {
