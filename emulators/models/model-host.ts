@@ -80,12 +80,13 @@ export const createModelHost = ({
 
 const refuse = ({ status, body }: ErrorResponse): Response => Response.json(body, { status });
 
-const bearerKey = (request: Request): string => request.headers.get("authorization")?.replace(/^Bearer\s*/i, "") ?? "";
+const bearerKey = (request: Request): string =>
+  request.headers.get("authorization")?.replace(/^Bearer(?: |$)/i, "") ?? "";
 
 const hasKey = (request: Request, { keyHeader }: Vendor): boolean => {
   if (!keyHeader) return true;
   const key = keyHeader === "authorization" ? bearerKey(request) : (request.headers.get(keyHeader) ?? "");
-  return key.trim() !== "" && key !== "wrong";
+  return /^\S/.test(key) && key !== "wrong";
 };
 
 /** Anthropic serves web pages only when they say that they know what they do; the others serve all. */

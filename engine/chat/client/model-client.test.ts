@@ -209,6 +209,17 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
   expect((await collectTurn(client, { provider, modelId, messages: look })).text).toContain("PNG | 24 B | 320 × 240");
 });
 
+test("an empty line that Claude writes before it calls a tool does not go back to it", async () => {
+  const call = { type: "tool_use", id: "1", name: "codebase_list_files", input: { workspace_id: "w1" } };
+  const content = [{ type: "text", text: "\n\n" }, call];
+  const usage = { input_tokens: 1, output_tokens: 1 };
+  const body = { type: "message", id: "m", role: "assistant", content, stop_reason: "tool_use", usage };
+  network.faults.add({ match: {}, times: 1, response: { status: 200, body } });
+  const messages = ask("Where is the timetable?");
+  const request = { provider: own("anthropic"), modelId: "claude-opus-5-5", messages, tools: repository };
+  expect((await client.generateModelTurn(request)).text).toContain("export const timetable");
+});
+
 test.each(["/anthropic", "/anthropic/", "/anthropic/v1"])("an Anthropic address may end in %s", async (path) => {
   const request = { provider: own("anthropic", path), modelId: "claude-opus-5-5", messages: ask("Hi") };
   expect((await collectTurn(client, request)).ends).toEqual(["done"]);

@@ -1,13 +1,12 @@
 import type { LanguageModel, LanguageModelMiddleware, ToolSet } from "ai";
 import { turnFailures } from "#engine/language/failures/turn-failures.ts";
-import { modelBaseName } from "#engine/models/model-ids.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
-import { isPlainObject } from "#engine/shared/plain-data.ts";
 import { compatibleName } from "../reasoning-options.ts";
 import { streamAwareFetch } from "./stream-aware-fetch.ts";
+import { storingNothing, withoutBlankTexts, withThoughts } from "./vendor-demands.ts";
 
 // Each vendor's part of the client library is loaded when the first of its models is called.
 
@@ -23,10 +22,13 @@ export const createProviderModel = async (
   modelId: string,
 ): Promise<ProviderModel> => {
   switch (provider.type) {
-    case "openai":
-      return keepingNothing(provider, (await openAi(http, provider)).responses(modelId));
+    case "openai": {
+      const model = (await openAi(http, provider)).responses(modelId);
+      // The model proxy's own organization has its answers stored.
+      return isProxied(provider) ? model : wrapped(model, storingNothing);
+    }
     case "anthropic":
-      return (await anthropic(http, provider)).messages(modelId);
+      return wrapped((await anthropic(http, provider)).messages(modelId), withoutBlankTexts);
     case "google":
       return (await google(http, provider)).chat(modelId);
     case "ollama":
@@ -34,6 +36,9 @@ export const createProviderModel = async (
       return (await compatible(http, provider)).chatModel(modelId);
   }
 };
+
+const wrapped = async (model: ProviderModel, middleware: LanguageModelMiddleware): Promise<ProviderModel> =>
+  (await import("ai")).wrapLanguageModel({ model, middleware });
 
 /** The vendor's own web search, as a tool that it runs itself. */
 export const builtInWebSearchTools = async (http: WebViewHttp, provider: ResolvedProviderConfig): Promise<ToolSet> => {
@@ -60,34 +65,15 @@ const openAi = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
   return createOpenAI({ ...endpoint(http, provider), headers: proxyHeaders(provider) });
 };
 
-/**
- * Between the steps of an answer the library refers to what OpenAI has stored. For many organizations and gateways nothing
- * is, so it has to send everything again. The model proxy's own organization does store it.
- */
-const keepingNothing = async (provider: ResolvedProviderConfig, model: ProviderModel): Promise<ProviderModel> => {
-  if (isProxied(provider)) return model;
-  const { wrapLanguageModel } = await import("ai");
-  const transformParams: LanguageModelMiddleware["transformParams"] = async ({ params }) => {
-    if (!params.tools?.some(({ type }) => type === "function")) return params;
-    const { openai } = params.providerOptions ?? {};
-    return { ...params, providerOptions: { ...params.providerOptions, openai: { ...openai, store: false } } };
-  };
-  return wrapLanguageModel({ model, middleware: { transformParams } });
-};
-
 const anthropic = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
   const { createAnthropic } = await import("@ai-sdk/anthropic");
   const { apiKey, ...rest } = endpoint(http, provider);
   if (isProxied(provider)) return createAnthropic({ ...rest, authToken: apiKey, headers: proxyHeaders(provider) });
-  // The vendor answers web pages only when they say that the key in them is the user's own.
   // Vendors publish their addresses as other clients take them, which add the version themselves.
   const baseURL = rest.baseURL?.replace(/(?:\/v1)?\/*$/, "/v1");
-  return createAnthropic({
-    ...rest,
-    baseURL,
-    apiKey,
-    headers: { "anthropic-dangerous-direct-browser-access": "true" },
-  });
+  // The vendor answers web pages only when they say that the key in them is the user's own.
+  const headers = { "anthropic-dangerous-direct-browser-access": "true" };
+  return createAnthropic({ ...rest, baseURL, apiKey, headers });
 };
 
 const google = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
@@ -109,21 +95,6 @@ const compatible = async (http: WebViewHttp, provider: ResolvedProviderConfig) =
     headers,
     transformRequestBody: withThoughts,
   });
-};
-
-/**
- * Once DeepSeek and Kimi are offered tools, they refuse a conversation with an answer that has no thoughts. A blank is
- * enough, where an empty text might count as none.
- */
-const withThoughts = (body: Readonly<Record<string, unknown>>): Record<string, unknown> => {
-  const { model, tools, messages } = body;
-  if (!tools || !Array.isArray(messages) || !/^(?:deepseek|kimi)/.test(modelBaseName(String(model)))) return body;
-  return {
-    ...body,
-    messages: messages.map((message: unknown) =>
-      isPlainObject(message) && message.role === "assistant" ? { reasoning_content: " ", ...message } : message,
-    ),
-  };
 };
 
 const endpoint = (http: WebViewHttp, { baseUrl, apiKey, fetch: send }: ResolvedProviderConfig) => ({
