@@ -133,7 +133,9 @@ test("the interface is fetched while the database opens, and its loss is a faile
   expect(await looksOf(waiting)).toMatchObject(english);
 
   const failing = await openPage({ options, missing: interfaceCode });
-  expect(await failing.getByRole("alert").innerText()).toBe("Mossferry failed to start");
+  expect(await failing.getByRole("main").innerText()).toMatch(
+    /^Mossferry failed to start\s+A part of the app could not be loaded\. Close the app and open it again\.$/,
+  );
 });
 
 test.each([

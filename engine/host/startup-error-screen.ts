@@ -1,4 +1,5 @@
 import { pickText } from "#engine/language/language-store.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 
 /** Takes the place of the boot text when the start has failed. The way out is to restart the app. */
 export const startupErrorScreen = (error: unknown): void => {
@@ -7,7 +8,7 @@ export const startupErrorScreen = (error: unknown): void => {
   heading.role = "alert";
   heading.textContent = pickText("Mossferry 初始化失败", "Mossferry failed to start");
   const message = document.createElement("p");
-  message.textContent = (error instanceof Error && error.message) || String(error);
+  message.textContent = translateError(error) || String(error);
   const screen = document.createElement("main");
   screen.className = "mobile-bootstrap mobile-bootstrap--error";
   screen.append(heading, message);
