@@ -12,6 +12,12 @@ export const isConnectionFailure = (failure: unknown): boolean =>
           name === "TimeoutError" || connectionCodes.has(String(code)) || connectionWords.test(String(message)),
       );
 
+/**
+ * Whether the status is the word of a gateway that got no answer from the service behind it. Hosted projects have codes of
+ * their own for that, from 520 to 544. What was asked for may have happened all the same.
+ */
+export const isGatewayFailure = (status: number): boolean => status === 408 || status >= 502;
+
 /** The code with which the connection broke, from the error or what caused it; "" for none. */
 export const connectionCode = (error: unknown): string =>
   causesOf(error)

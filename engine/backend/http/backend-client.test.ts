@@ -42,11 +42,13 @@ test("an error that quotes the account's token is told without it", async () => 
 
 test.each([
   ["half of the rows", 200, '[{"id":"a"', "Invalid answer"],
-  ["a proxy's page", 502, "x".repeat(9_000), "x".repeat(500)],
+  ["a proxy's page", 521, "<!DOCTYPE html>\n<!--[if lt IE 7]> <html>", "HTTP 521"],
+  ["a proxy's word", 520, `error code: 520${"x".repeat(9_000)}`, `error code: 520${"x".repeat(485)}`],
   ["an error of another form", 503, '{"error":"busy"}', "Invalid answer"],
   ["an error without a word", 500, "null", "Invalid answer"],
   ["the database's own error", 400, '{"code":"P0001","message":"Invalid command"}', "Invalid command"],
 ])("%s is an error that people can read", async (_, status, body, message) => {
   const client = clientOver(async () => new Response(body, { status }));
+  if (status === 521) expect((await client.attachments.list("folder")).error).toMatchObject({ message, status });
   expect((await client.from("nodes").select("id")).error).toMatchObject({ message, details: "" });
 });

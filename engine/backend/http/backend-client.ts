@@ -4,6 +4,7 @@ import { untilAborted } from "#engine/shared/async.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { parseJson } from "#engine/store/records/json-values.ts";
 import { type AttachmentBucket, createAttachmentBucket } from "./attachment-bucket.ts";
 import { withoutSlash } from "./backend-routes.ts";
 import { fetchWithSignal } from "./fetch-guards.ts";
@@ -96,12 +97,19 @@ const authorizedFetch =
     headers.set("apikey", apiKey);
     if (token) headers.set("authorization", `Bearer ${token}`);
     const response = await send(input, { ...init, headers });
-    return response.status < 400 ? response : await withoutTokens(response);
+    return response.status < 400 ? response : await readableRefusal(response);
   };
 
-/** The words of a refusal end up on the screen, and a proxy may quote the request's headers in them. */
-const withoutTokens = async (refusal: Response): Promise<Response> =>
-  new Response((await refusal.text()).replace(/eyJ[\w-]+\.[\w-]+\.[\w-]*/g, "[redacted]"), refusal);
+/**
+ * The words of a refusal end up on the screen. A proxy may quote the request's headers in them, or answer with a web page,
+ * and the storage's library takes nothing but JSON.
+ */
+const readableRefusal = async (refusal: Response): Promise<Response> => {
+  const text = (await refusal.text()).replace(/eyJ[\w-]+\.[\w-]+\.[\w-]*/g, "[redacted]");
+  if (text === "" || parseJson(text) !== undefined) return new Response(text, refusal);
+  const message = /^\s*</.test(text) ? `HTTP ${refusal.status}` : text;
+  return new Response(JSON.stringify({ message }), refusal);
+};
 
 /** The library's query with errors that can be shown, and with lists of any texts. */
 const ownQuery = <Query extends BackendQuery<unknown>>(query: LibraryQuery): Query => {
@@ -120,7 +128,7 @@ const ownQuery = <Query extends BackendQuery<unknown>>(query: LibraryQuery): Que
 
 /**
  * The library takes an error as it comes. When no response came, its details are a stack trace. When the response is no JSON,
- * its message is all of it: a proxy's page, or half of the rows that were asked for.
+ * its message is all of it: half of the rows that were asked for.
  */
 const readableError = (error: unknown, status: number): BackendError => {
   const { message, code, details, hint } = isPlainObject(error) ? error : {};

@@ -119,6 +119,7 @@ test("downloads take the relay once it offers them; tokens never do", async () =
 
 test.each<[string, Omit<FaultRule, "match">, boolean]>([
   ["an answer that the backend is overloaded", { response: { status: 503 } }, true],
+  ["an answer that the project does not respond", { response: { status: 521 } }, true],
   ["a broken connection", { drop: "before" }, true],
   ["an answer cut short", { cutAfterBytes: 4 }, true],
   ["an answer that comes too late", { delayMs: 2_000 }, true],

@@ -1,4 +1,5 @@
 import { untilAborted, withTimeout } from "#engine/shared/async.ts";
+import { isGatewayFailure } from "#engine/shared/connection-failure.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { backendRoutes, pathBelow } from "./backend-routes.ts";
 import { fetchLayer } from "./fetch-layer.ts";
@@ -33,7 +34,6 @@ export interface BackendRoute {
 const probeInterval = 60_000;
 const probeTimeout = 2_500;
 const penaltyTime = 30_000;
-const gatewayFailures: ReadonlySet<number> = new Set([408, 502, 503, 504]);
 
 /**
  * Sends each request over the route that responds fastest, as far as probes and earlier responses tell. A failed request is
@@ -112,7 +112,7 @@ export const createFailoverFetch = (options: FailoverOptions): typeof fetch => {
     try {
       const target = `${route.url}${path}${address.search}`;
       const response = await send(target, { ...init, redirect: "error", cache: "no-store" });
-      if (gatewayFailures.has(response.status)) penalise(route);
+      if (isGatewayFailure(response.status)) penalise(route);
       else if (response.ok) route.latency = smoothedLatency(route.latency, now() - sentAt);
       return trackBody(response, (how) => how === "failed" && onFailure());
     } catch (error) {

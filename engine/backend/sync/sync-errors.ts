@@ -9,7 +9,9 @@ export const formatSyncError = (
 ): string => {
   if (!isPlainObject(error)) return String(error ?? "") || unknownSyncError;
   const status = response && `HTTP ${response.status} ${response.statusText}`.trim();
-  const texts = [error.message, error.details, error.hint].filter((text) => typeof text === "string" && text.trim());
+  const texts = [error.message, error.details, error.hint].filter(
+    (text) => typeof text === "string" && text.trim() && !status?.startsWith(text),
+  );
   const code = connectionCode(error) || (["string", "number"].includes(typeof error.code) && error.code);
   return [status, code && `[${code}]`, [...new Set(texts)].join("\n")].filter(Boolean).join(" ") || unknownSyncError;
 };

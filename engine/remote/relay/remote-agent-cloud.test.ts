@@ -63,7 +63,11 @@ test("silence is told apart from a refusal", async () => {
   const unconfirmed = { name: "RemoteAgentConnectionError", message: expect.stringContaining("delivery unconfirmed") };
   const notRefreshed = { name: "RemoteAgentConnectionError", message: expect.stringContaining("status not refreshed") };
   // A gateway's word, a request that hangs, half an answer.
-  for (const silence of [{ response: { status: 503 } }, { delayMs: 60_000 }, { cutAfterBytes: 20 }]) {
+  for (const silence of [
+    { response: { status: 521, body: "<!DOCTYPE html>" } },
+    { delayMs: 60_000 },
+    { cutAfterBytes: 20 },
+  ]) {
     faults.add({ match: { path: "remote_agent" }, times: 4, ...silence });
     await expect(world.until(relay.submit(command))).rejects.toMatchObject(unconfirmed);
     await expect(world.until(relay.withdraw(command.id, epoch))).rejects.toMatchObject(notRefreshed);

@@ -121,7 +121,7 @@ test("a request that fails ends the push, and what arrived before it counts", as
   const nodes = ["1", "2", "3"].map((id) => sampleNode({ id }));
   const device = await openDevice({ nodes, outbox: queued("nodes", "1", "2", "3") });
   cloud.network.faults.add({ match: { path: "id=eq.2" }, response: { status: 503, body: "<h1>Busy</h1>" } });
-  await expect(push(device)).rejects.toThrow("推送 nodes 失败：HTTP 503 <h1>Busy</h1>");
+  await expect(push(device)).rejects.toThrow("推送 nodes 失败：HTTP 503");
   expect(await waiting(device)).toEqual(["2", "3"]);
   expect(await read("nodes")).toHaveLength(1);
   // To the client, an empty "not found" is no error.
