@@ -122,6 +122,18 @@ test.each(["browser", "legacy"] as const)(
 );
 
 test.each([
+  [400, { code: 400, error_code: "session_expired", msg: "Invalid Refresh Token: Session Expired" }],
+  [403, { code: "session_not_found", message: "Session not found" }],
+  [400, { code: 400, error_code: "user_banned", msg: "Invalid Refresh Token: User Banned" }],
+])("the backend may end a session for reasons of its own: %i %j", async (status, body) => {
+  const { phone } = await openPhone();
+  network.faults.add({ match: { path: "/oauth/token" }, response: { status, body } });
+  passSeconds(3_600);
+  expect(await phone.accessToken()).toBeNull();
+  expect(phone.snapshot()).toMatchObject({ userId: null, recoveryFailure: null });
+});
+
+test.each([
   ["active", 0, 1],
   ["background", 0, 1],
   ["background", 7_200, 2],

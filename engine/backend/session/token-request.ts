@@ -76,7 +76,12 @@ export const postTokenForm = (
   fields: Readonly<Record<string, string>>,
   trace: TokenTrace = () => undefined,
 ): Promise<TokenAnswer> => {
-  const headers = { accept: "application/json", "content-type": "application/x-www-form-urlencoded" };
+  const headers = {
+    accept: "application/json",
+    "content-type": "application/x-www-form-urlencoded",
+    // A project that somebody hosts themselves lets nobody in without it.
+    ...(backend.apiKey && { apikey: backend.apiKey }),
+  };
   return post(backend, "/auth/v1/oauth/token", { headers, body: new URLSearchParams(fields).toString() }, trace);
 };
 
@@ -97,13 +102,16 @@ const post = (
 
 /** The two endpoints word it differently, and one of them gives a number as `code`. */
 const isSessionEnded = (status: number, { error, code, error_code }: PlainObject): boolean =>
-  (status === 400 || status === 401) &&
-  (endings.has(error) || endings.has(typeof code === "string" ? code : error_code));
+  [400, 401, 403].includes(status) && (endings.has(error) || endings.has(typeof code === "string" ? code : error_code));
 
 const endings: ReadonlySet<unknown> = new Set([
   "invalid_grant",
   "refresh_token_not_found",
   "refresh_token_already_used",
+  // The project limits how long a session lasts or how many there are, or shuts the account out.
+  "session_expired",
+  "session_not_found",
+  "user_banned",
 ]);
 
 /** Why the backend refused, in its own words, as far as they quote none of the secrets that it was sent. */
