@@ -3,6 +3,8 @@
 /** Who a request speaks for, as its bearer token says. */
 export type Caller =
   | { readonly role: "anon" }
+  /** The project's own code around the database, with its secret key. */
+  | { readonly role: "service_role" }
   | { readonly role: "authenticated"; readonly userId: string; readonly email: string; readonly claims: Claims };
 
 export type Claims = Readonly<Record<string, unknown>>;

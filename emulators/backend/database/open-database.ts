@@ -45,6 +45,6 @@ export const openDatabase = async ({ folder }: { readonly folder?: string | unde
 };
 
 const claimsOf = (caller: Caller) =>
-  caller.role === "anon"
-    ? { role: "anon" }
-    : { ...caller.claims, sub: caller.userId, email: caller.email, role: "authenticated" };
+  caller.role === "authenticated"
+    ? { ...caller.claims, sub: caller.userId, email: caller.email, role: "authenticated" }
+    : { role: caller.role };

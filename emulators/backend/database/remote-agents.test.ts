@@ -101,6 +101,25 @@ test("what nobody will do any more is written down as expired", async () => {
   expect((await row(overdue.id)).state).toBe("expired");
 });
 
+test("a report that says nothing new is not written anew", async () => {
+  const pc = { device: uuid(), session_epoch: uuid(), device_name: "PC", accepting: true };
+  const view = { canvases: Array.from({ length: 200 }, uuid) };
+  /** Where the database keeps the report. */
+  const place = async (report: object) => {
+    expect(await call("remote_agent_heartbeat", { ...pc, view: report })).toBeNull();
+    const query = `select pg_column_toast_chunk_id(snapshot) as place, snapshot, last_seen::text
+      from public.remote_agent_devices where id = $1`;
+    const { rows } = await server.database.asService((sql) => sql.query(query, [pc.device]));
+    expect(rows[0]).toMatchObject({ place: expect.anything(), snapshot: report });
+    return rows[0] ?? {};
+  };
+  const first = await place(view);
+  const second = await place(view);
+  expect(second.place).toBe(first.place);
+  expect(second.last_seen).not.toBe(first.last_seen);
+  expect((await place({ ...view, ready: true })).place).not.toBe(first.place);
+});
+
 test("the relay refuses what no computer could do", async () => {
   const pc = await computer();
   const image = { id: uuid(), kind: "image", name: "a.png", mediaType: "image/png", size: 1, sha256: "0".repeat(64) };

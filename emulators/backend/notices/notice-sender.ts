@@ -54,12 +54,14 @@ export const startNoticeSender = async (database: Database): Promise<NoticeSende
   return sender;
 };
 
+const itself = { role: "service_role" } as const;
+
 type FindNotices = (database: Database, userId: string, id: string) => Promise<readonly Notice[]>;
 
 const endedTurn: FindNotices = async (database, userId, nodeId) => {
   const query = `select canvas_id, status, assistant_message, provider_id, usage_json
     from public.nodes where user_id = $1 and id = $2`;
-  const { rows } = await database.asService((sql) => sql.query<Record<string, string>>(query, [userId, nodeId]));
+  const { rows } = await database.as(itself, (sql) => sql.query<Record<string, string>>(query, [userId, nodeId]));
   return rows.flatMap(({ canvas_id, status, assistant_message = "", provider_id, usage_json }) => {
     const kind = status === "done" ? "done" : "error";
     const body = noticePreview(assistant_message);
@@ -76,7 +78,7 @@ const newQuestions =
   async (database, userId, deviceId) => {
     const query =
       "select snapshot -> 'questions' as sets from public.remote_agent_devices where user_id = $1 and id = $2";
-    const { rows } = await database.asService((sql) => sql.query(query, [userId, deviceId]));
+    const { rows } = await database.as(itself, (sql) => sql.query(query, [userId, deviceId]));
     return listOf(rows[0]?.sets).flatMap((set) => {
       const { id, nodeId, canvasId, status, questions } = fieldsOf(set);
       const requestId = textOf(id);
@@ -98,11 +100,11 @@ interface Device {
 
 const send = async (database: Database, pushService: PushService, notice: Notice): Promise<void> => {
   const query = "select * from public.push_devices where user_id = $1 and invalidated_at is null";
-  const { rows } = await database.asService((sql) => sql.query<Device>(query, [notice.userId]));
+  const { rows } = await database.as(itself, (sql) => sql.query<Device>(query, [notice.userId]));
   for (const device of rows.filter((each) => isWanted(each, notice))) {
     if (pushService(device.token, messageFor(device, notice))) continue;
     const refuse = "update public.push_devices set invalidated_at = now() where token = $1";
-    await database.asService((sql) => sql.query(refuse, [device.token]));
+    await database.as(itself, (sql) => sql.query(refuse, [device.token]));
   }
 };
 

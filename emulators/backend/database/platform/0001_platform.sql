@@ -8,11 +8,12 @@ create role service_role nologin noinherit bypassrls;
 create schema extensions;
 grant usage on schema extensions to anon, authenticated, service_role;
 
--- A hosted project opens every new object of "public" to all roles. Migrations have to take that back.
+-- Older projects open every new object of "public" to whoever visits or signs in, which migrations have to take back. To
+-- the project's own code, which asks with its secret key, newer ones open nothing.
 grant usage on schema public to anon, authenticated, service_role;
-alter default privileges in schema public grant all on tables to anon, authenticated, service_role;
-alter default privileges in schema public grant all on functions to anon, authenticated, service_role;
-alter default privileges in schema public grant all on sequences to anon, authenticated, service_role;
+alter default privileges in schema public grant all on tables to anon, authenticated;
+alter default privileges in schema public grant all on functions to anon, authenticated;
+alter default privileges in schema public grant all on sequences to anon, authenticated;
 
 
 create schema auth;
