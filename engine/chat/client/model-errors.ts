@@ -95,5 +95,10 @@ export const refusesReasoning = (error: unknown): boolean =>
 export const refusesDelivery = (error: unknown): boolean =>
   isRefusedRequest(error) && collectErrorTexts(error).some((text) => /\bstream(?:ing)?\b/i.test(text));
 
+/** Whether a vendor turned the request down for the length that it allows the answer. */
+export const refusesLength = (error: unknown): boolean =>
+  isRefusedRequest(error) &&
+  collectErrorTexts(error).some((text) => /max_(?:output_)?tokens|maximum context length/i.test(text));
+
 /** Whether it is the request itself that the vendor finds fault with. */
 export const isRefusedRequest = (error: unknown): boolean => [400, 422].includes(errorStatus(error) ?? 0);

@@ -109,6 +109,21 @@ describe.each(vendors)("%s", (_, provider, modelId) => {
     }
   });
 
+  test("an event of an unknown form is skipped, and a missing end is noticed all the same", async () => {
+    vi.spyOn(console, "warn").mockImplementation(() => undefined);
+    const withOddEvent =
+      (keptAfterIt?: number): typeof fetch =>
+      async (input, init) => {
+        const response = await network.fetch(input, init);
+        const events = (await response.text()).split(/(?<=\n\r?\n)/);
+        const [before, after] = [events.splice(0, events.length / 2), events.slice(0, keptAfterIt)];
+        return new Response([...before, 'data: {"type":7,"choices":7,"candidates":7}\n\n', ...after].join(""), response);
+      };
+    const { text } = await collectTurn(client, request);
+    expect(await collectTurn(clientOver(withOddEvent()), request)).toMatchObject({ text, ends: ["done"] });
+    expect((await collectTurn(clientOver(withOddEvent(1)), request)).ends).toEqual([genericModelErrorMessage]);
+  });
+
   test("a stream that turns to nonsense is hung up on", async () => {
     const { vendor, client } = createSlowVendor();
     const turn = collectTurn(client, request);
@@ -238,13 +253,18 @@ test("a call in one piece ends with a stop or a long silence, though the phone's
 });
 
 const event = (delta: object): string => `data: ${JSON.stringify({ choices: [{ index: 0, delta }] })}\n\n`;
-const ended = `data: {"choices":[{"index":0,"delta":{},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n`;
+const endedFor = (reason: string): string =>
+  `data: {"choices":[{"index":0,"delta":{},"finish_reason":"${reason}"}]}\n\ndata: [DONE]\n\n`;
+const ended = endedFor("stop");
 
 test.each([
   ["in one piece", { choices: [{ message: { role: "assistant", content: "Hi" }, finish_reason: "stop" }] }, 2, "done"],
   ["with a web page", "<html>Sign in to this network</html>", 2, "done"],
   ["with nothing", ended, 2, "done"],
   ["with thoughts alone", event({ reasoning_content: "Hm" }) + ended, 1, genericModelErrorMessage],
+  ["without a reason for its end", `${event({ content: "Hi" })}data: [DONE]`, 1, "done"],
+  ["without an end", event({ content: "Hi" }), 1, genericModelErrorMessage],
+  ["up to the limit", event({ content: "Hi" }) + endedFor("length"), 1, failureText(turnFailures.answerCut)],
   ["with an error inside", `data: {"error":{"message":"Overloaded"}}\n\n`, 1, genericModelErrorMessage],
 ])("a stream that is answered %s", async (_, body, count, end) => {
   answerOnce(200, body, { "content-type": typeof body === "string" ? "text/event-stream" : "application/json" });

@@ -47,6 +47,8 @@ export interface ModelTurnResult {
   readonly reasoningText?: string;
   readonly usage: TokenUsage | undefined;
   readonly sources: readonly SourceLink[];
+  /** Whether the answer was longer than the model may write, and so lacks its end. */
+  readonly isCut?: boolean;
 }
 
 /** One message to a model, and its whole answer as text. */

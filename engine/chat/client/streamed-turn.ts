@@ -3,7 +3,7 @@ import { type EffortChoice, isReasoningOn } from "#engine/models/effort/effort-l
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
-import { failureText } from "#engine/shared/failures.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import {
   ArkHttpError,
   ArkResponsesIncompleteError,
@@ -35,6 +35,7 @@ export const streamModelTurn = async (http: WebViewHttp, request: StreamedTurnRe
     return answerTurn({ http, request: { ...request, abortSignal: signal }, effort, output });
   }, abortSignal).catch((error: unknown) => mapModelError(error, request));
   if (outcome instanceof Error) callbacks.onError(outcome);
+  else if (outcome.isCut) callbacks.onError(createError(turnFailures.answerCut));
   else callbacks.onDone(outcome.text, outcome.usage, outcome.sources);
 };
 
@@ -96,7 +97,7 @@ const streamFromArk = async (attempt: Attempt): Promise<ModelTurnResult | null> 
   const { http, input, modelId } = attempt;
   const question = { ...arkQuestion(attempt), ...input, modelId };
   const answer = await unlessUnanswered(attempt, streamArkChatCompletions(http, question));
-  return answer && { text: answer.text, usage: answer.usage, sources: [] };
+  return answer && { ...answer, sources: [] };
 };
 
 const arkQuestion = ({ request, effort, output: { onText, onReasoning } }: Turn) => ({

@@ -8,6 +8,7 @@ export interface ArkChatResult {
   readonly text: string;
   readonly reasoningText: string;
   readonly usage: TokenUsage | undefined;
+  readonly isCut?: boolean;
 }
 
 /** Reads a chat-completions stream. Each piece of the answer is passed on as soon as its event is complete. */
@@ -19,6 +20,7 @@ export const createChatCompletionsParser = (
   let reasoningText = "";
   let usage: TokenUsage | undefined;
   let hasEnded = false;
+  let isCut = false;
 
   const events = createEventReader((event) => {
     if (event === streamEnd) hasEnded = true;
@@ -39,6 +41,7 @@ export const createChatCompletionsParser = (
     // The usage often comes in an event of its own after the answer's end.
     if (isPlainObject(event.usage)) usage = readUsage(event.usage);
     if (choices.some((choice) => typeof choice.finish_reason === "string")) hasEnded = true;
+    if (choices[0]?.finish_reason === "length") isCut = true;
   });
 
   return {
@@ -46,7 +49,7 @@ export const createChatCompletionsParser = (
     finish: () => {
       events.finish();
       if (!hasEnded) throw new ArkChatStreamEndedError();
-      return { text, reasoningText, usage };
+      return { text, reasoningText, usage, ...(isCut && { isCut }) };
     },
   };
 };

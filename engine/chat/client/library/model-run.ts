@@ -9,11 +9,13 @@ import {
   streamText,
   type TextStreamPart,
   type ToolSet,
+  TypeValidationError,
   wrapLanguageModel,
 } from "ai";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { releasableSignal, yieldToPage } from "#engine/shared/async.ts";
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
 import { refusesDelivery, refusesReasoning } from "../model-errors.ts";
@@ -25,6 +27,7 @@ import {
   type VendorOptions,
 } from "../reasoning-options.ts";
 import { type Citation, sourceLinks } from "../source-links.ts";
+import { answerRoom } from "./answer-room.ts";
 import { AnswerText } from "./answer-text.ts";
 import { joinedDeltas } from "./joined-deltas.ts";
 import { toLibraryMessages } from "./library-messages.ts";
@@ -69,8 +72,7 @@ const receiveStream = async (
   const givenUp = new AbortController();
   const { signal, release } = releasableSignal(run.abortSignal, givenUp.signal);
   try {
-    const model = wrapLanguageModel({ model: run.model, middleware: joinedDeltas });
-    const { stream } = streamText({ ...settings, model, abortSignal: signal, maxRetries: 0, onError: ignore });
+    const { stream } = streamText({ ...settings, abortSignal: signal, maxRetries: 0, onError: ignore });
     return await readParts(stream, listeners);
   } catch (error) {
     // Leaving the library's stream does not end its request: the vendor would write on, at a cost, what nobody reads.
@@ -87,6 +89,7 @@ const readParts = async (
 ): Promise<ModelTurnResult> => {
   const text = new AnswerText();
   let usage: TokenUsage | undefined;
+  let isCut = false;
   const citations: Citation[] = [];
   for await (const part of stream) {
     // An answer may have waited on its way, and come all at once.
@@ -106,17 +109,26 @@ const readParts = async (
         citations.push(part);
         break;
       case "finish":
-        if (text.whole && part.finishReason === "interrupted") throw new Error("The answer broke off");
+        if (text.whole && hasBrokenOff(part)) throw new Error("The answer broke off");
         usage = tokenUsage(part.totalUsage);
+        isCut = part.finishReason === "length";
         break;
       case "abort":
         throw createAbortError();
       case "error":
-        if (text.whole || !isEmptyAnswer(part.error)) throw part.error;
+        // An event of a form that the library does not know, such as a citation without a title.
+        if (TypeValidationError.isInstance(part.error)) warnActionFailed("读取模型回答的一个事件", part.error);
+        else if (text.whole || !isEmptyAnswer(part.error)) throw part.error;
     }
   }
-  return { text: text.whole, usage, sources: sourceLinks(citations) };
+  return { text: text.whole, usage, sources: sourceLinks(citations), ...(isCut && { isCut }) };
 };
+
+type Finish = Extract<TextStreamPart<ToolSet>, { type: "finish" }>;
+
+/** After an event that it could not read, the library names the missing end an error. */
+const hasBrokenOff = ({ finishReason, rawFinishReason }: Finish): boolean =>
+  finishReason === "interrupted" || (finishReason === "error" && rawFinishReason === undefined);
 
 /** What the library makes of an answer without events, such as that of a service that does not stream. */
 const isEmptyAnswer = (error: unknown): boolean =>
@@ -160,6 +172,7 @@ const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise
       ...(answer.reasoningText && { reasoningText: answer.reasoningText }),
       usage: tokenUsage(answer.usage),
       sources: sourceLinks(answer.sources),
+      ...(answer.finishReason === "length" && { isCut: true }),
     };
   });
 
@@ -193,7 +206,7 @@ export const toModelTools = ({ tools = [], toolCwd = "", abortSignal }: ModelTur
   );
 
 const callSettings = async (run: ModelRun, providerOptions: VendorOptions | undefined) => ({
-  model: run.model,
+  model: wrapLanguageModel({ model: run.model, middleware: [joinedDeltas, answerRoom] }),
   instructions: run.instructions,
   messages: await toLibraryMessages(run.messages),
   abortSignal: run.abortSignal,

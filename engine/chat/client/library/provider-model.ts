@@ -5,6 +5,7 @@ import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { compatibleName } from "../reasoning-options.ts";
+import { explainEnd } from "./explained-end.ts";
 import { streamAwareFetch } from "./stream-aware-fetch.ts";
 import { storingNothing, withoutBlankTexts, withThoughts } from "./vendor-demands.ts";
 
@@ -88,11 +89,13 @@ const compatible = async (http: WebViewHttp, provider: ResolvedProviderConfig) =
   if (!baseURL) throw createError(turnFailures.baseUrlMissing, { provider: provider.name });
   const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
   const headers = provider.type === "ollama" ? {} : proxyHeaders(provider);
+  const { apiKey, fetch } = endpoint(http, provider);
   return createOpenAICompatible({
-    ...endpoint(http, provider),
     name: compatibleName,
     baseURL,
+    apiKey,
     headers,
+    fetch: explainEnd(fetch),
     transformRequestBody: withThoughts,
   });
 };
