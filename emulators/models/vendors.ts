@@ -111,6 +111,15 @@ export const vendors: readonly Vendor[] = [
     list: openAiModelList,
   },
   {
+    path: "/moonshot/anthropic/v1",
+    publicUrl: "https://api.moonshot.cn/anthropic/v1",
+    protocols: [anthropicMessages],
+    keyHeader: "x-api-key",
+    knows: modelFamilies.kimi,
+    models: idsOf("kimi"),
+    list: openAiModelList,
+  },
+  {
     path: "/zhipu/api/paas/v4",
     publicUrl: vendorAddresses.zhipu,
     protocols: [compatibleChat],

@@ -151,8 +151,9 @@ test.each(models.filter(({ searching }) => searching > 0))(
     expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
     const links = heard.sources.map(({ url }) => url);
     expect(links).toContain("https://en.wikipedia.org/w/index.php?search=What+is+a+black+hole%3F");
+    expect(heard.sources.every(({ title }) => title)).toBe(true);
     expect(network.faults.received()).toHaveLength(searching);
-    expect((await client.generateModelTurn(request)).sources.map(({ url }) => url)).toEqual(links);
+    expect((await client.generateModelTurn(request)).sources).toEqual(heard.sources);
   },
 );
 

@@ -117,7 +117,7 @@ describe.each(vendors)("%s", (_, provider, modelId) => {
         const response = await network.fetch(input, init);
         const events = (await response.text()).split(/(?<=\n\r?\n)/);
         const [before, after] = [events.splice(0, events.length / 2), events.slice(0, keptAfterIt)];
-        return new Response([...before, 'data: {"type":7,"choices":7,"candidates":7}\n\n', ...after].join(""), response);
+        return new Response([...before, 'data: {"type":7,"candidates":7}\n\n', ...after].join(""), response);
       };
     const { text } = await collectTurn(client, request);
     expect(await collectTurn(clientOver(withOddEvent()), request)).toMatchObject({ text, ends: ["done"] });
@@ -336,6 +336,19 @@ test("a page that is cited again and again is one source, and what is no page is
   answerOnce(200, { output: [{ type: "message", id: "m", role: "assistant", content }], usage: tokens });
   const request = { provider: own("openai"), modelId: "gpt-6-luna", messages: thanks.messages };
   expect((await client.generateModelTurn(request)).sources).toEqual([{ url: "https://tides.test/", title: "Tides" }]);
+});
+
+test("a long answer has room over Anthropic's protocol too, unless the service refuses so much", async () => {
+  const provider = own("anthropic", "/moonshot/anthropic");
+  const request = { provider, modelId: "kimi-k3", messages: ask("Count to 9999") };
+  const whole = await collectTurn(client, request);
+  expect(whole).toMatchObject({ ends: ["done"], text: expect.stringMatching(/ 9999$/) });
+  expect((await client.generateModelTurn(request)).text).toBe(whole.text);
+
+  answerOnce(400, { error: { message: "Invalid max_tokens value, the valid range of max_tokens is [1, 8192]" } });
+  const cut = await collectTurn(client, request);
+  expect(cut.ends).toEqual([failureText(turnFailures.answerCut)]);
+  expect(whole.text.startsWith(cut.text) && cut.text.length > 10_000).toBe(true);
 });
 
 test("the user reads why the model proxy refuses", async () => {

@@ -7,10 +7,7 @@ export const turnFailures = {
     "The model request failed. Check provider, Base URL, API key, model ID and network.",
   ],
   endedEarly: ["模型连接在返回结果前意外结束", "The connection to the model ended before it had answered."],
-  answerCut: [
-    "回答达到了模型的长度上限，没有写完",
-    "The answer reached the model’s length limit and is not complete.",
-  ],
+  answerCut: ["回答达到了模型的长度上限，没有写完", "The answer reached the model’s length limit and is not complete."],
   noReasoning: [
     "当前设备或网络无法读取深度思考流，请关闭深度思考后重试",
     "Reasoning cannot be received on this device or network. Turn reasoning off and try again.",

@@ -26,7 +26,7 @@ import {
   defaultReasoningEffort,
   type VendorOptions,
 } from "../reasoning-options.ts";
-import { type Citation, sourceLinks } from "../source-links.ts";
+import { type Citation, citedPages, sourceLinks } from "../source-links.ts";
 import { answerRoom } from "./answer-room.ts";
 import { AnswerText } from "./answer-text.ts";
 import { joinedDeltas } from "./joined-deltas.ts";
@@ -90,7 +90,9 @@ const readParts = async (
   const text = new AnswerText();
   let usage: TokenUsage | undefined;
   let isCut = false;
-  const citations: Citation[] = [];
+  let isWhole = true;
+  const found: Citation[] = [];
+  const cited: Citation[] = [];
   for await (const part of stream) {
     // An answer may have waited on its way, and come all at once.
     await yieldToPage();
@@ -106,10 +108,16 @@ const readParts = async (
         onToolCall();
         break;
       case "source":
-        citations.push(part);
+        found.push(part);
+        break;
+      case "text-end":
+        cited.push(...citedPages(part));
+        break;
+      case "finish-step":
+        isWhole = hasEnded(part);
         break;
       case "finish":
-        if (text.whole && hasBrokenOff(part)) throw new Error("The answer broke off");
+        if (text.whole && !isWhole) throw new Error("The answer broke off");
         usage = tokenUsage(part.totalUsage);
         isCut = part.finishReason === "length";
         break;
@@ -121,14 +129,19 @@ const readParts = async (
         else if (text.whole || !isEmptyAnswer(part.error)) throw part.error;
     }
   }
-  return { text: text.whole, usage, sources: sourceLinks(citations), ...(isCut && { isCut }) };
+  return { text: text.whole, usage, sources: sourceLinks(cited.length > 0 ? cited : found), ...(isCut && { isCut }) };
 };
 
-type Finish = Extract<TextStreamPart<ToolSet>, { type: "finish" }>;
+type StepEnd = Extract<TextStreamPart<ToolSet>, { type: "finish-step" }>;
 
-/** After an event that it could not read, the library names the missing end an error. */
-const hasBrokenOff = ({ finishReason, rawFinishReason }: Finish): boolean =>
-  finishReason === "interrupted" || (finishReason === "error" && rawFinishReason === undefined);
+/**
+ * After an event that it could not read, the library may call any end an error. A missing one gives no reason, nor does
+ * OpenAI's, which alone brings the count of its tokens.
+ */
+const hasEnded = ({ finishReason, rawFinishReason, usage, providerMetadata }: StepEnd): boolean => {
+  if (finishReason !== "error") return finishReason !== "interrupted";
+  return rawFinishReason !== undefined || (providerMetadata?.openai !== undefined && usage.outputTokens !== undefined);
+};
 
 /** What the library makes of an answer without events, such as that of a service that does not stream. */
 const isEmptyAnswer = (error: unknown): boolean =>
@@ -163,6 +176,7 @@ const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise
     });
     if (!answer) return receiveStream(run, accepted, unheard);
     const text = new AnswerText();
+    const cited = answer.content.flatMap(citedPages);
     for (const part of answer.content) {
       text.pass(part);
       if (part.type === "text") text.add(part.text);
@@ -171,7 +185,7 @@ const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise
       text: text.whole,
       ...(answer.reasoningText && { reasoningText: answer.reasoningText }),
       usage: tokenUsage(answer.usage),
-      sources: sourceLinks(answer.sources),
+      sources: sourceLinks(cited.length > 0 ? cited : answer.sources),
       ...(answer.finishReason === "length" && { isCut: true }),
     };
   });
