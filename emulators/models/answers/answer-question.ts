@@ -1,3 +1,4 @@
+import { alwaysThinks } from "../known-models.ts";
 import { answerForPerson } from "./answer-for-person.ts";
 import { answerAppTask } from "./app-tasks.ts";
 import { readMessage } from "./message.ts";
@@ -16,7 +17,7 @@ export const answerQuestion = (question: Question): Answer => {
   const toolCalls = exact === null ? nextToolCalls(question, message.text) : [];
   const isLast = toolCalls.length === 0;
   const whole = isLast ? (exact ?? answerForPerson(question, message)) : "";
-  const text = clipToTokens(whole, question.maxOutputTokens);
+  const text = clipToTokens(whole, roomForText(question));
   const thinking = question.thinking
     ? `“${message.text.slice(0, 100)}”? An emulated model does not think, it looks for a sample.`
     : "";
@@ -33,6 +34,10 @@ export const answerQuestion = (question: Question): Answer => {
     },
   };
 };
+
+/** Some models think before they say anything, even where nobody hears of it, and the limit counts that too. */
+const roomForText = ({ model, maxOutputTokens }: Question): number | null =>
+  maxOutputTokens !== null && alwaysThinks(model) ? Math.max(0, maxOutputTokens - 1_000) : maxOutputTokens;
 
 /** Requests that leave nothing to make up. Tests use them where they need to know the answer. */
 const exactAnswer = (text: string): string | null => {

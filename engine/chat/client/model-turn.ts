@@ -51,6 +51,9 @@ export interface ModelTurnResult {
   readonly isCut?: boolean;
 }
 
+/** Room for an answer of a few words. Many models think first, and what they think counts. */
+export const briefAnswerTokens = 2_000;
+
 /** One message to a model, and its whole answer as text. */
 export interface PromptRequest
   extends Pick<ModelTurnRequest, "provider" | "modelId" | "abortSignal" | "maxOutputTokens" | "reasoningEffort"> {

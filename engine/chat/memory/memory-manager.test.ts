@@ -67,7 +67,7 @@ test("what was said on one canvas is known on another, except what concerns that
   expect(await select("elsewhere", question)).toBe(`${heading}\n${seat}`);
   const boatToo = `${heading}\n${seat}\n- The user said: We decided to take the small boat.`;
   expect(await select("canvas", question)).toBe(boatToo);
-  expect(model.mock.lastCall?.[0]).toMatchObject({ modelId: "gpt-6-luna", maxOutputTokens: 500 });
+  expect(model.mock.lastCall?.[0]).toMatchObject({ modelId: "gpt-6-luna", maxOutputTokens: 2_000 });
 
   model.mockClear();
   expect(await select("canvas", "Hello there")).toBeNull();

@@ -8,7 +8,7 @@ import { type MemoryScope, memoriesJsonForScope } from "#engine/store/records/me
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { Memory } from "#engine/store/records/workspace-state.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
-import type { ModelClient, PromptRequest } from "../client/model-turn.ts";
+import { briefAnswerTokens, type ModelClient, type PromptRequest } from "../client/model-turn.ts";
 import { chooseMemoryModel, type ModelPair } from "./memory-model.ts";
 import {
   type DatedTurn,
@@ -126,7 +126,7 @@ export class MemoryManager {
     const answer = await generate({
       ...model,
       prompt: selectionPrompt(candidates, userText),
-      maxOutputTokens: Math.max(500, 64 * candidates.length),
+      maxOutputTokens: Math.max(briefAnswerTokens, 64 * candidates.length),
       abortSignal: signal,
     });
     const selected = readSelection(answer, candidates);

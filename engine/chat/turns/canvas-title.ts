@@ -1,5 +1,6 @@
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
+import { briefAnswerTokens } from "../client/model-turn.ts";
 import type { ChatServices } from "./chat-services.ts";
 import type { FinalAnswer } from "./run-turn.ts";
 import type { SentMessage } from "./running-turn.ts";
@@ -17,7 +18,7 @@ export const autoNameCanvas = async (
     assistantMessage: text,
     attachmentNames: card.attachments.map(({ name }) => name),
   });
-  const request = { provider, modelId: card.model, prompt, maxOutputTokens: 64, abortSignal: signal };
+  const request = { provider, modelId: card.model, prompt, maxOutputTokens: briefAnswerTokens, abortSignal: signal };
   const title = parseCanvasTitle(await models.generatePromptText(request));
   if (title === null) return;
   const canvas = await repo.commitAutoCanvasName(card.canvasId, replaceableTitle, title, card.id, () => !isStaged());

@@ -46,7 +46,8 @@ test("a question travels to its model, and the answer to its card", async () => 
     services: { resolveProvider: async () => own("openai") },
     memory: { selectForInjection: async () => "# Memories\n- I keep a small boat.", extractFromTurn },
   });
-  const first = await ask(chat);
+  // It thinks before every answer, also before that to the question for a title.
+  const first = await ask(chat, { model: "gpt-6.1-sol" });
   const { id: nodeId, canvasId, parentId, assistantMessage, reasoningMessage, usage, sources } = first;
   expect(first).toMatchObject({ status: "done", error: null, usage: { inputTokens: expect.any(Number) } });
   expect(assistantMessage).toContain("moon");
@@ -243,7 +244,7 @@ test("only the first message names its canvas", async () => {
   await ask(chat, { parentId: cards[0].id });
   await vi.waitFor(() => expect(chat.told.some(([name]) => name === "canvasUpdated")).toBe(true));
   expect(generatePromptText).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ prompt: expect.stringContaining("用户:First"), maxOutputTokens: 64 }),
+    expect.objectContaining({ prompt: expect.stringContaining("用户:First"), maxOutputTokens: 2_000 }),
   );
 });
 

@@ -110,8 +110,8 @@ const runInterrupted = async (course: (typeof courses)[number], interruption?: I
     generateModelTurn: ({ abortSignal }) =>
       callModel(abortSignal, () => wait(Promise.resolve({ text, usage: undefined, sources: [] }))),
     // The title, and the memories before and after the turn.
-    generatePromptText: ({ abortSignal, maxOutputTokens }) =>
-      callModel(abortSignal, () => wait(Promise.resolve(maxOutputTokens === 64 ? "Tides" : noChanges))),
+    generatePromptText: ({ abortSignal, prompt }) =>
+      callModel(abortSignal, () => wait(Promise.resolve(prompt.includes("\n要求:") ? "Tides" : noChanges))),
   };
   const repo = waitingAt(repository);
   const memory = new MemoryManager({

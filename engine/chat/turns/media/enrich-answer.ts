@@ -9,6 +9,7 @@ import { addUsage } from "#engine/store/records/node-usage.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { ResponseMediaItem } from "#engine/store/records/response-media.ts";
 import type { AncestorTurn } from "#engine/store/repository/card-subtrees.ts";
+import { briefAnswerTokens } from "../../client/model-turn.ts";
 import type { ChatServices } from "../chat-services.ts";
 import { mediaFailureReason } from "./media-failure-reason.ts";
 
@@ -112,7 +113,7 @@ const createPlanner = ({ card, provider }: PicturedTurn, models: ChatServices["m
         { role: "user", content: prompt },
       ],
       abortSignal,
-      maxOutputTokens: 192,
+      maxOutputTokens: briefAnswerTokens,
       reasoningEffort: "off",
     });
     usage = addUsage(usage, turn.usage);
