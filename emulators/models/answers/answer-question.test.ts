@@ -104,7 +104,10 @@ test("the earlier questions, the memory and attached texts are seen to reach the
 });
 
 test("an answer ends where its allowance does, and leaves a place for the picture that is asked for", () => {
-  expect(ask("Count to 900", { model: "gpt-6-luna", maxOutputTokens: 5 })).toMatchObject({ finish: "length", text: "1 2 3 4 5 6 7 8 9 10" });
+  expect(ask("Count to 900", { model: "gpt-6-luna", maxOutputTokens: 5 })).toMatchObject({
+    finish: "length",
+    text: "1 2 3 4 5 6 7 8 9 10",
+  });
   const cue = "<!--mos-media:m1-->";
   const asked = ["What does a kingfisher look like?", "What is a black hole?"];
   const places = asked.map((question) =>

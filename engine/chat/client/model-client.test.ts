@@ -131,16 +131,15 @@ test.each(models)("$name answers with its thoughts, streamed and in one piece", 
   }
 });
 
-test("Ark with the user's own key is told how to think for an answer in one piece, and decides itself in a stream", async () => {
+test("Ark with the user's own key is told how to think", async () => {
   const provider = own("openai-compatible", "", { baseUrl: "https://ark.cn-beijing.volces.com/api/v3" });
   const messages = ask("What is a black hole?");
   const request = { provider, modelId: "doubao-seed-2-1-pro-260915", messages, reasoningEffort: "low" } as const;
   const heard = await collectTurn(client, request);
   expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("event horizon") });
   expect((await client.generateModelTurn(request)).reasoningText).toContain("black hole");
-  const [streamed, whole] = network.faults.received().map(({ body }) => JSON.parse(body));
-  expect(streamed).not.toHaveProperty("thinking");
-  expect(whole).toMatchObject({ thinking: { type: "enabled" }, reasoning_effort: "low" });
+  const told = { thinking: { type: "enabled" }, reasoning_effort: "low" };
+  expect(network.faults.received().map(({ body }) => JSON.parse(body))).toMatchObject([told, told]);
 });
 
 test.each(models.filter(({ searching }) => searching > 0))(
@@ -224,6 +223,12 @@ test("an empty line that Claude writes before it calls a tool does not go back t
 test.each(["/anthropic", "/anthropic/", "/anthropic/v1"])("an Anthropic address may end in %s", async (path) => {
   const request = { provider: own("anthropic", path), modelId: "claude-opus-5-5", messages: ask("Hi") };
   expect((await collectTurn(client, request)).ends).toEqual(["done"]);
+});
+
+test("Gemini 2.5 reads the code that it is asked about, also while web search is on", async () => {
+  const request = { provider: own("google"), modelId: "gemini-2.5-pro", messages: ask("Where is the timetable?") };
+  const heard = await collectTurn(client, { ...request, tools: repository, webSearch: true });
+  expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("export const timetable") });
 });
 
 test("a large file reaches the vendor byte for byte", async () => {

@@ -60,5 +60,13 @@ test.each([
   const ark = provider("openai-compatible", baseUrl);
   const options = arkThinkingOptions(ark, effort);
   expect(options && Object.values(options)).toEqual(expected && [expected]);
-  expect(buildReasoningOptions(ark, "m", true, effort) === undefined).toBe(expected !== undefined);
+  if (expected) expect(buildReasoningOptions(ark, "m", true, effort)).toEqual(options);
+});
+
+test("DeepSeek is told to stop thinking in its own way", () => {
+  const optionsFor = (baseUrl: string, effort: EffortChoice) =>
+    buildReasoningOptions(provider("openai-compatible", baseUrl), "deepseek-v4-pro", false, effort);
+  expect(optionsFor("https://api.deepseek.com/v1", "off")).toEqual({ custom: { thinking: { type: "disabled" } } });
+  expect(optionsFor("https://api.deepseek.com/v1", "high")).toEqual({ custom: { reasoningEffort: "high" } });
+  expect(optionsFor("https://openrouter.ai/api/v1", "off")).toEqual({ custom: { reasoningEffort: "none" } });
 });

@@ -35,7 +35,8 @@ export const buildReasoningOptions = (
       return isChosen ? { google: { thinkingConfig: geminiThinkingConfig(modelId, wanted) } } : undefined;
     case "openai-compatible":
     case "ollama":
-      return isChosen && !isArkProvider(provider) ? compatibleOptions(modelId, wanted) : undefined;
+      if (isArkProvider(provider)) return arkThinkingOptions(provider, wanted);
+      return isChosen ? compatibleOptions(provider, modelId, wanted) : undefined;
   }
 };
 
@@ -66,12 +67,13 @@ export const isBuiltInArkProvider = ({ type, authMode, webSearchModelIds }: Reso
   type === "openai-compatible" && authMode === "bearer" && (webSearchModelIds?.length ?? 0) > 0;
 
 /** Whether Volcengine Ark answers, be it built in or reached with the user's own key. */
-export const isArkProvider = (provider: ResolvedProviderConfig): boolean => {
-  if (provider.type !== "openai-compatible") return false;
-  const host = parseUrl(provider.baseUrl ?? "")?.hostname;
-  return (
-    isBuiltInArkProvider(provider) || arkApiDomains.some((domain) => host === domain || host?.endsWith(`.${domain}`))
-  );
+export const isArkProvider = (provider: ResolvedProviderConfig): boolean =>
+  provider.type === "openai-compatible" &&
+  (isBuiltInArkProvider(provider) || arkApiDomains.some((domain) => isServedBy(provider, domain)));
+
+const isServedBy = ({ baseUrl = "" }: ResolvedProviderConfig, domain: string): boolean => {
+  const host = parseUrl(baseUrl)?.hostname;
+  return host === domain || host?.endsWith(`.${domain}`) === true;
 };
 
 const openAiOptions = (modelId: string, effort: EffortChoice): VendorOptions => {
@@ -87,7 +89,15 @@ const openAiOptions = (modelId: string, effort: EffortChoice): VendorOptions => 
   };
 };
 
-const compatibleOptions = (modelId: string, effort: EffortChoice): VendorOptions | undefined => {
+const compatibleOptions = (
+  provider: ResolvedProviderConfig,
+  modelId: string,
+  effort: EffortChoice,
+): VendorOptions | undefined => {
+  // DeepSeek thinks unless this says otherwise, and knows no effort below "low".
+  if (!isReasoningOn(effort) && isServedBy(provider, "deepseek.com")) {
+    return { [compatibleName]: { thinking: arkThinking(effort) } };
+  }
   const reasoningEffort = openAiReasoningEffort(modelId, effort);
   return reasoningEffort && { [compatibleName]: { reasoningEffort } };
 };

@@ -1,4 +1,5 @@
 import type { ToolSet } from "ai";
+import { modelBaseName } from "#engine/models/model-ids.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { isAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
@@ -22,8 +23,8 @@ export const prepareTurn = async (http: WebViewHttp, request: ModelTurnRequest):
   const searchesFirst = request.webSearch && isBuiltInArkProvider(request.provider);
   const search = searchesFirst ? await searchForTurn(request) : null;
   const ownTools = request.tools?.length ? (await import("./library/model-run.ts")).toModelTools(request) : undefined;
-  const searchTools =
-    request.webSearch && !searchesFirst ? await builtInWebSearchTools(http, request.provider) : undefined;
+  const searchesItself = request.webSearch && !searchesFirst && !(ownTools && takesOneKindOfTool(request));
+  const searchTools = searchesItself ? await builtInWebSearchTools(http, request.provider) : undefined;
   return {
     ...splitInstructions(search ? [searchPreface(search), ...request.messages] : request.messages),
     ...((ownTools || searchTools) && { tools: { ...ownTools, ...searchTools } }),
@@ -31,6 +32,10 @@ export const prepareTurn = async (http: WebViewHttp, request: ModelTurnRequest):
     search,
   };
 };
+
+/** Older Gemini models would be given the search alone, and never read the code that the user asks about. */
+const takesOneKindOfTool = ({ provider, modelId }: ModelTurnRequest): boolean =>
+  provider.type === "google" && /^gemini-[12](?!\d)/.test(modelBaseName(modelId));
 
 /** A search that fails leaves the turn to the model alone, unless the whole turn would fail for the same reason. */
 const searchForTurn = async ({ provider, messages, abortSignal: signal }: ModelTurnRequest) => {

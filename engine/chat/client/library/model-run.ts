@@ -20,12 +20,7 @@ import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
 import { refusesDelivery, refusesReasoning } from "../model-errors.ts";
 import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "../model-turn.ts";
-import {
-  arkThinkingOptions,
-  buildReasoningOptions,
-  defaultReasoningEffort,
-  type VendorOptions,
-} from "../reasoning-options.ts";
+import { arkThinkingOptions, buildReasoningOptions, type VendorOptions } from "../reasoning-options.ts";
 import { type Citation, citedPages, sourceLinks } from "../source-links.ts";
 import { answerRoom } from "./answer-room.ts";
 import { AnswerText } from "./answer-text.ts";
@@ -154,12 +149,7 @@ export const generateWithReasoning = (
   run: ModelRun,
   thinkingOn = false,
   effort?: EffortChoice,
-): Promise<ModelTurnResult> => {
-  const options = buildReasoningOptions(provider, modelId, thinkingOn, effort);
-  return options
-    ? generateRun(run, options)
-    : generateWithArkThinking(provider, run, defaultReasoningEffort(thinkingOn, effort));
-};
+): Promise<ModelTurnResult> => generateRun(run, buildReasoningOptions(provider, modelId, thinkingOn, effort));
 
 export const generateWithArkThinking = (
   provider: ResolvedProviderConfig,
