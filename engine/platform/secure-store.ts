@@ -1,4 +1,6 @@
 import { wait } from "#engine/shared/async.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
+import { pageStorage } from "#engine/shared/page-storage.ts";
 
 /**
  * The phone's keychain or keystore. The two groups store texts differently: never read with one what the other wrote, or
@@ -22,6 +24,8 @@ export interface SessionStore {
 /** What is used of the secure-storage plugin. */
 export interface SecureStoragePlugin {
   setKeyPrefix(prefix: string): Promise<void>;
+  /** Of the entries written from now on; heeded by iPhones alone. */
+  setDefaultKeychainAccess(access: number): Promise<void>;
   getItem(key: string): Promise<string | null>;
   setItem(key: string, text: string): Promise<void>;
   removeItem(key: string): Promise<void>;
@@ -33,11 +37,23 @@ export interface SecureStoragePlugin {
 
 const keyPrefix = "mossferry_";
 
+/**
+ * The plugin's "after first unlock". By default, entries can be read only while the phone is unlocked, but the app works on
+ * for a while behind the lock: there a read would find nothing, and a write would leave nothing.
+ */
+const keychainAccess = 2;
+const renewedKey = "mossferry.keychainAccess";
+
 /** Every call waits for the key prefix, which is set once; when that fails, all calls fail with the same error. */
-export const createNativeSecureStore = (plugin: SecureStoragePlugin): SecureStore => {
+export const createNativeSecureStore = (plugin: SecureStoragePlugin, phone: "ios" | "android"): SecureStore => {
   let prefixSet: Promise<void> | undefined;
+  const prepare = async (): Promise<void> => {
+    await plugin.setKeyPrefix(keyPrefix);
+    await plugin.setDefaultKeychainAccess(keychainAccess);
+    if (phone === "ios") await attemptAction("更新钥匙串访问级别", () => renewEntries(plugin));
+  };
   const afterPrefix = async <Result>(call: () => Promise<Result>): Promise<Result> => {
-    prefixSet ??= plugin.setKeyPrefix(keyPrefix);
+    prefixSet ??= prepare();
     await prefixSet;
     return call();
   };
@@ -57,6 +73,20 @@ export const createNativeSecureStore = (plugin: SecureStoragePlugin): SecureStor
       }),
     keys: () => afterPrefix(() => plugin.keys()),
   };
+};
+
+/** Writes every entry once more, as each keeps the access that it was written with. */
+const renewEntries = async (plugin: SecureStoragePlugin): Promise<void> => {
+  if (pageStorage.getItem(renewedKey) === String(keychainAccess)) return;
+  const keys = await plugin.keys();
+  for (const key of keys) {
+    const text = await plugin.getItem(key);
+    // Locked meanwhile: the next start goes on.
+    if (text === null) return;
+    await withRetry(() => plugin.setItem(key, text));
+  }
+  // A locked phone names no keys.
+  if (keys.length > 0) pageStorage.setItem(renewedKey, String(keychainAccess));
 };
 
 /** For a plain browser: lost when the page reloads. */

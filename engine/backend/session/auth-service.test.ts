@@ -225,6 +225,17 @@ test("asking for the status reads the storage only until the session is known", 
   expect(calls.flatMap((call) => call.mock.calls)).toEqual([]);
 });
 
+test("an app that was started behind an iPhone's lock finds its account once the phone is unlocked", async () => {
+  const phone = openPhone();
+  await signIn(await start(phone));
+  const read = vi.spyOn(phone.secureStore, "getItem").mockResolvedValue(null);
+  const auth = await start(phone);
+  expect(await auth.status()).toMatchObject({ loggedIn: false });
+  read.mockRestore();
+  await auth.setAppActive(true);
+  expect(await auth.status()).toMatchObject({ loggedIn: true });
+});
+
 test("a client for one account keeps to it while another is active, and renews its tokens", async () => {
   const auth = await start(openPhone());
   const first = await signIn(auth);

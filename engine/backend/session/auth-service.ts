@@ -211,7 +211,7 @@ export class AuthService {
   /** Looks after the session when the app comes to the foreground. Never fails. */
   async setAppActive(isActive: boolean): Promise<void> {
     if (!isActive || this.#isClosed) return;
-    await this.#sessions.initialize().catch((error) => warnActionFailed("应用回到前台时恢复 OAuth 会话", error));
+    await this.#sessions.lookAgain().catch((error) => warnActionFailed("应用回到前台时恢复 OAuth 会话", error));
   }
 
   get #isClosed(): boolean {

@@ -3,6 +3,7 @@ import type { Account } from "#emulators/backend/auth/accounts.ts";
 import { createBackend, type EmulatedBackend } from "#emulators/backend/backend-host.ts";
 import type { FaultRule } from "#emulators/network/faults.ts";
 import { createNetwork, type InProcessNetwork } from "#emulators/network/in-process-network.ts";
+import { openTestKeychain } from "#emulators/phone/testing/open-secure-store.ts";
 import type { SessionStore } from "#engine/platform/secure-store.ts";
 import { backendAnonKey, backendBaseUrl, oauthClientId } from "#engine/shared/build-settings.ts";
 import { OAuthSessionManager } from "./session-manager.ts";
@@ -252,6 +253,44 @@ test("a session that cannot be read is no sign-out, and is read again", async ()
   expect(phone.snapshot()).toEqual({ userId: null, email: null, recoveryFailure: "storage" });
   expect(userOf(await phone.accessToken())).toBe(ada.id);
   expect(phone.snapshot()).toEqual({ userId: ada.id, email: ada.email, recoveryFailure: null });
+});
+
+test("a token that comes due behind an iPhone's lock signs nobody out", async () => {
+  const keychain = openTestKeychain("ios");
+  // Entries that can be read and written while the phone is unlocked alone.
+  const store = keychain.package();
+  const phone = start(store);
+  await signIn(phone, bob);
+  await signIn(phone, ada);
+  keychain.condition.isLocked = true;
+  passSeconds(3_560);
+  expect(userOf(await phone.accessToken())).toBe(ada.id);
+  keychain.condition.isLocked = false;
+  expect(userOf(await phone.accessToken())).toBe(ada.id);
+  passSeconds(7_200);
+  const restarted = start(store);
+  for (const { id } of [ada, bob]) expect(userOf(await restarted.accountTokens(id).accessToken())).toBe(id);
+});
+
+test.each([
+  [[activeSessionKey], ["ada", "bob"]],
+  [[accountsKey], ["ada"]],
+  [[activeSessionKey, accountsKey], ["ada"]],
+])("signing in anew replaces what Android can no longer decrypt (%j), and nothing else does", async (keys, kept) => {
+  const { condition, restart } = openTestKeychain("android");
+  const before = start(restart());
+  await signIn(before, bob);
+  await signIn(before, ada);
+  const damaged = keys.map((key) => `mossferry_${key}`);
+  for (const key of damaged) condition.damaged.add(key);
+  const phone = start(restart());
+  await expect(phone.accessToken()).rejects.toThrow("An OS error occurred");
+  expect([...condition.damaged]).toEqual(damaged);
+  await signIn(phone, ada);
+  const restarted = start(restart());
+  expect(userOf(await restarted.accessToken())).toBe(ada.id);
+  const names = (await restarted.accounts()).map(({ userId }) => (userId === ada.id ? "ada" : "bob"));
+  expect(names.toSorted()).toEqual(kept);
 });
 
 test("requests do not wait for a storage that is being put right", async () => {

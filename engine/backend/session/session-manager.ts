@@ -77,6 +77,12 @@ export class OAuthSessionManager implements TokenSource {
     });
   }
 
+  /** Looks again whether somebody is signed in: a phone that was locked at the last look answered as if nobody were. */
+  async lookAgain(): Promise<void> {
+    if (!this.#active) this.#settled = false;
+    await this.initialize();
+  }
+
   /** Every request asks for it: once it is known, nobody waits while a failing storage is tried again. */
   async activeUserId(): Promise<string | null> {
     if (this.#active) void this.initialize().catch(ignore);
@@ -144,7 +150,11 @@ export class OAuthSessionManager implements TokenSource {
       if (!session || !isTokenOf(session.userId, session.accessToken)) {
         throw createError(accountFailures.tokenAnswerIncomplete);
       }
-      await this.#activate(session);
+      await this.#activate(session).catch(async () => {
+        // With fresh tokens in hand, nothing is lost that could still be read.
+        await this.#stored.removeUnreadable();
+        await this.#activate(session);
+      });
     });
     return this.snapshot();
   }

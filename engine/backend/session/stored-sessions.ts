@@ -27,6 +27,8 @@ export type Accounts = Map<string, SessionRecord>;
  */
 export class StoredSessions {
   readonly #store: SessionStore;
+  /** As the list was last seen in the storage. */
+  #accountsText: string | null = null;
 
   constructor(store: SessionStore) {
     this.#store = store;
@@ -47,13 +49,16 @@ export class StoredSessions {
   }
 
   async readAccounts(): Promise<Accounts> {
-    return parseAccounts(await this.#store.getItem(accountsKey));
+    // The list is never removed, but a locked phone answers as if it were.
+    this.#accountsText = (await this.#store.getItem(accountsKey)) ?? this.#accountsText;
+    return parseAccounts(this.#accountsText);
   }
 
   async writeAccounts(accounts: Accounts): Promise<void> {
     const text = JSON.stringify([...accounts.values()].map(serializeSession));
     await this.#store.setItem(accountsKey, text);
     if ((await this.#store.getItem(accountsKey)) !== text) throw createError(accountFailures.accountsNotSaved);
+    this.#accountsText = text;
   }
 
   async writeActive(session: SessionRecord): Promise<void> {
@@ -61,6 +66,13 @@ export class StoredSessions {
     await this.#store.setItem(activeSessionKey, text);
     if ((await this.#store.getItem(activeSessionKey)) !== text) {
       throw createError(accountFailures.sessionNotKept);
+    }
+  }
+
+  /** Removes what the phone can no longer decrypt. It could not be written either. */
+  async removeUnreadable(): Promise<void> {
+    for (const key of [accountsKey, activeSessionKey]) {
+      await this.#store.getItem(key).catch(() => this.#store.removeItem(key));
     }
   }
 

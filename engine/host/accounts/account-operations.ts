@@ -65,15 +65,12 @@ export class QueuedAccountOperations implements AccountOperations {
         await this.#handOffToSessionAccount();
         return;
       }
-      const { ok, message } = await this.#runAccountOperation(
-        async () => {
-          await this.#auth.switchAccount(userId);
-          // What was recorded until now is no news to the account that comes.
-          this.#auth.consumeAuthResult();
-          return { ok: true, message: "Switching accounts…" };
-        },
-        { staysSignedIn: true },
-      );
+      const { ok, message } = await this.#runAccountOperation(async () => {
+        await this.#auth.switchAccount(userId);
+        // What was recorded until now is no news to the account that comes.
+        this.#auth.consumeAuthResult();
+        return { ok: true, message: "Switching accounts…" };
+      });
       if (!ok) throw new Error(message);
     });
   }
@@ -147,11 +144,15 @@ export class QueuedAccountOperations implements AccountOperations {
 
   // What follows runs in jobs of the queue.
 
-  /** Fails only when the account's workspace cannot come on screen; then all is as before. */
-  async #runAccountOperation(change: () => Promise<AuthResult>, { staysSignedIn = false } = {}): Promise<AuthResult> {
+  /**
+   * Makes another account the active one. Whoever was active stays signed in beside it, and keeps getting pushes. Fails
+   * only when the account's workspace cannot come on screen; then all is as before.
+   */
+  async #runAccountOperation(change: () => Promise<AuthResult>): Promise<AuthResult> {
     const { sync, push } = this.#workspaces.shown.services;
     try {
-      await Promise.all([sync.pause(), staysSignedIn ? push.pause() : push.signOut()]);
+      push.pause();
+      await sync.pause();
       const result = await change().catch((error) => ({
         ok: false,
         message: prefixedError(error, failureText(accountFailures.accountOperationFailed)),

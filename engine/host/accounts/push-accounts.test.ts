@@ -1,9 +1,17 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { openTestKeychain } from "#emulators/phone/testing/open-secure-store.ts";
+import { accountsKey, activeSessionKey } from "#engine/backend/session/stored-sessions.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { openWorld, type Person, type World } from "../testing/open-world.ts";
 import { TestPhone } from "./testing/test-phone.ts";
+
+// A secure storage that fails is asked again after a while, call by call.
+vi.mock("#engine/shared/async.ts", async (original) => {
+  const real = await original<typeof import("#engine/shared/async.ts")>();
+  return { ...real, wait: (milliseconds: number) => real.wait(milliseconds / 200) };
+});
 
 let world: World;
 let phone: TestPhone;
@@ -111,6 +119,20 @@ test.each([
   expect(await api.auth.accounts()).toMatchObject([{ userId: ben.id, active: true }]);
   await api.auth.signOut();
   expect(await api.auth.accounts()).toEqual([]);
+});
+
+test("whoever can no longer be read from the secure storage signs in anew", async () => {
+  phone.remove();
+  phone = new TestPhone(world);
+  phone.hasPush = true;
+  const keychain = openTestKeychain("android");
+  phone.secureStore = keychain.restart();
+  await phone.start();
+  await phone.signIn(anna);
+  for (const key of [activeSessionKey, accountsKey]) keychain.condition.damaged.add(`mossferry_${key}`);
+  await phone.start();
+  await phone.signIn(anna);
+  expect(await api.auth.accounts()).toMatchObject([{ userId: anna.id, active: true }]);
 });
 
 test("a phone is taken off the list although its push service gives it no token any more", async () => {

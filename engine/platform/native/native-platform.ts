@@ -34,7 +34,7 @@ export const createNativePlatform = (name: NativeName): Platform => {
     bars: systemBars(name),
     safeArea: name === "ios" ? safeArea() : null,
     haptics: { lightImpact: () => Haptics.impact({ style: ImpactStyle.Light }) },
-    secureStore: createNativeSecureStore(SecureStorage),
+    secureStore: createNativeSecureStore(SecureStorage, name),
     openSqlite: createSqliteOpener(async () => {
       // A large package, and a plain browser never needs it.
       const { CapacitorSQLite, SQLiteConnection } = await import("@capacitor-community/sqlite");

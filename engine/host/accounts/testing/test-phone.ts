@@ -23,7 +23,7 @@ import type { WorkspaceManager } from "../workspace-manager.ts";
  * moment; databases, secure storage and notifications outlive it. Repeating timers stand still until the test moves them.
  */
 export class TestPhone {
-  readonly secureStore = createMemorySecureStore();
+  secureStore = createMemorySecureStore();
   /** Asked at every call of the secure storage. */
   secureStoreFails = (): boolean => false;
   /** Names of databases that cannot be opened now. */
