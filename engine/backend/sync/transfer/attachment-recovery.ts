@@ -6,34 +6,39 @@ import type { StoredAttachment } from "#engine/store/records/attachment-record.t
 import type { AttachmentBucket } from "../../http/attachment-bucket.ts";
 import { stepError, stepFailure } from "../backend-results.ts";
 import { requireCurrent, type SyncSession } from "../sync-session.ts";
+import { CloudCopies, findCloudVersion } from "./cloud-copies.ts";
 
 const verifiedForMs = 3_600_000;
 
-/** Keeps the cloud copies of attachments sound: reads them back from time to time and replaces what is lost or damaged. */
+/** Keeps the cloud copies of attachments sound: reads back what has changed there and replaces what is lost or damaged. */
 export class AttachmentRecovery {
   readonly #now: () => number;
   /** Until when a file counts as sound both here and in the cloud. */
   readonly #verified = new Map<string, number>();
   /** Uploads that were not yet read back as they were sent. */
   readonly #pendingRepairs = new Set<string>();
+  readonly #copies: CloudCopies;
 
   constructor(now: () => number = Date.now) {
     this.#now = now;
+    this.#copies = new CloudCopies(now);
   }
 
   isVerified(owner: string, attachment: StoredAttachment): boolean {
     return (this.#verified.get(copyKey(owner, attachment)) ?? 0) > this.#now();
   }
 
-  /** Both copies were just seen to be sound. */
-  setVerified(owner: string, attachment: StoredAttachment): void {
+  /** Both copies were just seen to be sound, the cloud's in this version if it is known. */
+  setVerified(owner: string, attachment: StoredAttachment, version: string | null): void {
     this.#verified.set(copyKey(owner, attachment), this.#now() + verifiedForMs);
+    if (!this.#copies.isSound(owner, attachment, version)) this.#copies.setSound(owner, attachment, version);
   }
 
   /** Forgets all other files. When a deleted card comes back, its files here may be gone. */
   keepOnly(owner: string, attachments: readonly StoredAttachment[]): void {
     const kept = new Set(attachments.map((attachment) => copyKey(owner, attachment)));
     for (const key of this.#verified.keys()) if (!kept.has(key)) this.#verified.delete(key);
+    this.#copies.keepOnly(owner, attachments);
   }
 
   /** Sees to it that the cloud has this file, given its intact bytes. */
@@ -42,20 +47,24 @@ export class AttachmentRecovery {
     if (this.isVerified(userId, attachment)) return;
     const key = copyKey(userId, attachment);
     const readBack = () => downloadAttachmentObject(client.attachments, objectPath(userId, attachment));
-    if (this.#pendingRepairs.has(key) || !isAttachmentIntact(attachment, await readBack())) {
+    let version = await this.#copies.listedVersion(session, attachment);
+    const isKnown = this.#copies.isSound(userId, attachment, version);
+    if (this.#pendingRepairs.has(key) || !(isKnown || isAttachmentIntact(attachment, await readBack()))) {
       this.#pendingRepairs.add(key);
       await upload(session, attachment, bytes);
+      version = await findCloudVersion(session, attachment);
       if (!isSameBytes(await readBack(), bytes)) {
         throw createError(syncFailures.uploadedFileDiffers, { name: attachment.name });
       }
       this.#pendingRepairs.delete(key);
     }
-    this.setVerified(userId, attachment);
+    this.setVerified(userId, attachment, version);
   }
 
   clear(): void {
     this.#verified.clear();
     this.#pendingRepairs.clear();
+    this.#copies.clear();
   }
 }
 

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
 import { sampleCanvas, sampleNode } from "#engine/store/testing/sample-records.ts";
 import { type Cloud, type CloudAccount, openAccount, openCloud } from "../testing/cloud-account.ts";
@@ -110,7 +110,37 @@ test("missing files are fetched, damaged ones reported, and the rest is left alo
   expect([requests(), files.reads]).toEqual(before);
   clock.now += 3_600_000;
   await transfer.downloadMissingAttachments(session, never);
-  expect(requests()).toBe((before[0] ?? 0) + 3);
+  expect(requests()).toBe((before[0] ?? 0) + 1);
+});
+
+test("the next start reads back only what has changed in the cloud", async () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const account = await openAccount(cloud);
+  const attachments = Array.from({ length: 120 }, (_, index) => textAttachment(`${index}`));
+  const [uploaded, changed, removed] = attachments;
+  const { session, files } = await openDevice(account, attachments);
+  for (const attachment of attachments.slice(1)) await put(account, attachment, attachment.name);
+  await files.write(uploaded?.file ?? "", new TextEncoder().encode(uploaded?.name));
+  const start = async () => {
+    cloud.network.faults.clear();
+    await new AttachmentTransfer(files, () => 1).downloadMissingAttachments(session, never);
+    const sent = cloud.network.faults.received();
+    return ["GET", "POST"].map((method) => sent.filter((request) => request.method === method).length);
+  };
+  await start();
+  const listing = [0, 2];
+  expect(await start()).toEqual(listing);
+  if (!changed || !removed) throw new Error("Too few files");
+  await put(account, changed, "damaged");
+  await account.client.attachments.remove([`${account.userId}/${removed.file}`]);
+  await start();
+  expect([await inCloud(account, changed), await inCloud(account, removed)]).toEqual(["1", "2"]);
+  expect(await start()).toEqual(listing);
 });
 
 test("the search for files stops for what is more urgent, and for another account", async () => {

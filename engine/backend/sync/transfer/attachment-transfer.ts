@@ -10,9 +10,9 @@ import {
   type StoredAttachment,
 } from "#engine/store/records/attachment-record.ts";
 import { parseJson } from "#engine/store/records/json-values.ts";
-import { stepError, stepFailure } from "../backend-results.ts";
 import { requireCurrent, type SyncedFiles, type SyncSession } from "../sync-session.ts";
 import { AttachmentRecovery, downloadAttachmentObject, objectPath } from "./attachment-recovery.ts";
+import { findCloudVersion } from "./cloud-copies.ts";
 
 /** Neither this device nor the cloud has a sound copy of a card's file. Waiting for one would hold up all else. */
 export class LostAttachmentError extends Error {
@@ -93,7 +93,7 @@ export class AttachmentTransfer {
     if (!isAttachmentIntact(attachment, bytes)) {
       throw createError(syncFailures.cloudFileUnfit, { name: attachment.name });
     }
-    await this.#store(session, attachment, bytes);
+    await this.#store(session, attachment, bytes, null);
   }
 
   /** Forgets all that is known of the cloud. */
@@ -115,7 +115,7 @@ export class AttachmentTransfer {
       this.#damaged.set(attachment.file, version);
       return "damaged";
     }
-    await this.#store(session, attachment, bytes);
+    await this.#store(session, attachment, bytes, version);
     return "sound";
   }
 
@@ -127,11 +127,16 @@ export class AttachmentTransfer {
     return true;
   }
 
-  async #store(session: SyncSession, attachment: StoredAttachment, bytes: Uint8Array): Promise<void> {
+  async #store(
+    session: SyncSession,
+    attachment: StoredAttachment,
+    bytes: Uint8Array,
+    version: string | null,
+  ): Promise<void> {
     await requireCurrent(session);
     await this.#files.write(attachment.file, bytes);
     this.#uploaded.add(attachment.file);
-    this.#recovery.setVerified(session.userId, attachment);
+    this.#recovery.setVerified(session.userId, attachment, version);
   }
 }
 
@@ -153,17 +158,6 @@ const requireCloudCopy = async ({ client, userId }: SyncSession, attachment: Sto
   if (!verifyAttachmentContent(attachment, bytes)) {
     throw new LostAttachmentError(failureText(syncFailures.cloudFileDamaged, { name: attachment.name }));
   }
-};
-
-/** When the cloud's copy was written; null when there is none. */
-const findCloudVersion = async (
-  { client, userId }: SyncSession,
-  { file, name }: StoredAttachment,
-): Promise<string | null> => {
-  const { data, error } = await client.attachments.list(userId, { limit: 10, search: file });
-  if (error) throw stepError(stepFailure("检查", "云端附件", name)(error.message), error);
-  const object = Array.isArray(data) && data.find((entry) => entry.name === file);
-  return object ? String(object.updated_at) : null;
 };
 
 const namesShown = 10;
