@@ -38,6 +38,8 @@ export interface LocalNotificationDriver {
 }
 
 export interface NotificationAction {
+  /** Of the notification. */
+  readonly id: number;
   readonly actionId: string;
   readonly extra: unknown;
 }
@@ -60,5 +62,6 @@ export interface PushListeners {
   token(token: string): void;
   registrationFailed(): void;
   received(data: unknown): void;
-  tapped(data: unknown): void;
+  /** `messageId` is never used twice; null where the system tells of a tap only once. */
+  tapped(data: unknown, messageId: string | null): void;
 }

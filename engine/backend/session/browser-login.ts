@@ -94,6 +94,8 @@ export class BrowserLogin {
       confirmLocalDataOwnership,
       language,
     };
+    // Whatever is left of an earlier one, be it unreadable, must not stand in the way.
+    await this.clearPendingLogin();
     await this.#savePendingLogin(pending);
     const authorizeQuery = new URLSearchParams({
       response_type: "code",

@@ -6,7 +6,7 @@ import { createSerialQueue } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { prefixedError } from "#engine/shared/errors.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
-import { sessionPageStorage } from "#engine/shared/page-storage.ts";
+import { followedOpenings } from "#engine/shared/followed-openings.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import type { AccountOperations } from "../services/workspace-services.ts";
@@ -14,8 +14,6 @@ import type { Workspace } from "../workspace/workspace.ts";
 import { requestDiscarded } from "./account-guarded-api.ts";
 import type { AccountWorkspaces } from "./account-workspaces.ts";
 import { validateLogin } from "./validate-login.ts";
-
-const completedLoginKey = "mossferry-completed-login-state";
 
 /**
  * Who is signed in, and whose workspace is on screen: both change here alone, in jobs of one queue, and after each job
@@ -114,15 +112,15 @@ export class QueuedAccountOperations implements AccountOperations {
     });
   }
 
-  /** Takes every link that opens the app for the way back from signing in. The phone may deliver one twice. */
+  /** Takes every link that opens the app for the way back from signing in. The phone may deliver one twice, also days later. */
   handleAppUrl(url: string): Promise<void> {
     return this.#accountQueue(async () => {
       const state = parseUrl(url)?.searchParams.get("state");
-      if (state && state === sessionPageStorage.getItem(completedLoginKey)) return;
+      if (state && followedOpenings.has(state)) return;
       const { shown } = this.#workspaces;
       const result = await this.#runAccountOperation(async () => {
         const login = await this.#auth.handleBrowserLoginCallback(url);
-        if (login.ok && state) sessionPageStorage.setItem(completedLoginKey, state);
+        if (login.ok && state) followedOpenings.add(state);
         return login;
       }).catch((error) => ({
         ok: false,

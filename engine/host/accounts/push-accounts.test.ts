@@ -121,6 +121,33 @@ test.each([
   expect(await api.auth.accounts()).toEqual([]);
 });
 
+test("what was tapped once is not followed again when Android starts the app with it", async () => {
+  const { id: canvasId } = await api.canvas.create("Ben's");
+  const model = { providerId: openAiProviderId, model: "gpt-6-luna" };
+  const { nodeId } = await api.node.send({ canvasId, parentId: null, content: "Hi", ...model });
+  const link = await phone.signIn(ben);
+  const tap = (id: number): void => {
+    const conversationNotice = { id: `notice ${id}`, nodeId, canvasId, kind: "done" };
+    phone.tap({ id, extra: { conversationNotice, userId: ben.id } });
+  };
+  const push = (): void => phone.push({ nodeId, canvasId, kind: "done", userId: ben.id }, "tapped", "0:1");
+  const opened: string[] = [];
+  const listen = () => api.notifications.onOpen(({ id }) => opened.push(id));
+  listen();
+  tap(1);
+  push();
+  await vi.waitFor(() => expect(opened).toEqual(["notice 1", `terminal:${nodeId}`]));
+
+  await phone.start();
+  listen();
+  await phone.openLink(link);
+  tap(1);
+  push();
+  tap(2);
+  await vi.waitFor(() => expect(opened.slice(2)).toEqual(["notice 2"]));
+  expect(phone.heard).toEqual([]);
+});
+
 test("whoever can no longer be read from the secure storage signs in anew", async () => {
   phone.remove();
   phone = new TestPhone(world);
@@ -129,7 +156,8 @@ test("whoever can no longer be read from the secure storage signs in anew", asyn
   phone.secureStore = keychain.restart();
   await phone.start();
   await phone.signIn(anna);
-  for (const key of [activeSessionKey, accountsKey]) keychain.condition.damaged.add(`mossferry_${key}`);
+  for (const key of [activeSessionKey, accountsKey, "auth_browser_login_state"])
+    keychain.condition.damaged.add(`mossferry_${key}`);
   await phone.start();
   await phone.signIn(anna);
   expect(await api.auth.accounts()).toMatchObject([{ userId: anna.id, active: true }]);

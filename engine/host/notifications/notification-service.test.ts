@@ -21,6 +21,7 @@ const startPhone = async () => {
   const effects: string[] = [];
   const heard: ConversationNotice[] = [];
   let tap: (action: NotificationAction) => void = () => undefined;
+  let taps = 0;
 
   const phone = {
     shown,
@@ -31,7 +32,8 @@ const startPhone = async () => {
     during: {} as Partial<Record<Wait, () => unknown>>,
     overlay: { covered: false, close: async () => void effects.push("uncovered") },
     tap: async (extra: unknown, actionId = "tap") => {
-      tap({ actionId, extra });
+      taps += 1;
+      tap({ id: taps, actionId, extra });
       await settle();
     },
     set: (settings: Partial<Settings>) => repository.setSettings(settings),

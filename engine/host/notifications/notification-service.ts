@@ -12,6 +12,7 @@ import type { Overlay } from "#engine/platform/platform.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import { followedOpenings } from "#engine/shared/followed-openings.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
@@ -267,10 +268,12 @@ export class NotificationService {
     await this.#schedule(notice, { ...shown, audible: false });
   }
 
-  async #openTapped({ actionId, extra }: NotificationAction): Promise<void> {
+  async #openTapped({ id, actionId, extra }: NotificationAction): Promise<void> {
     // The services of all accounts are told of the tap; the one on screen acts on it.
     const target = this.#workspaceActive && actionId === "tap" ? notificationTarget(extra) : null;
-    if (!target) return;
+    const opening = `notification ${id}`;
+    if (!target || followedOpenings.has(opening)) return;
+    followedOpenings.add(opening);
     const { overlay, account } = this.#services;
     const { notice, userId } = target;
     if (overlay.covered) await attemptAction("关闭浮层", () => overlay.close());

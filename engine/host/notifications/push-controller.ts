@@ -1,5 +1,6 @@
 import type { PushDriver } from "#engine/platform/notification-drivers.ts";
 import { attemptAction, warnActionFailed } from "#engine/shared/attempt-action.ts";
+import { followedOpenings } from "#engine/shared/followed-openings.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import type { PushRegistrations } from "./push-registrations.ts";
@@ -118,8 +119,17 @@ export class PushController {
           this.#isTokenRequested = false;
           this.#options.onDelivery(false);
         },
-        received: (data) => this.#takePush(data, false),
-        tapped: (data) => this.#takePush(data, true),
+        received: (data) => {
+          const pushed = this.#readPush(data, "push-received");
+          if (pushed) this.#options.onReceived(pushed);
+        },
+        tapped: (data, messageId) => {
+          const pushed = this.#readPush(data, "push-tapped");
+          // The controllers of all accounts are told of every push.
+          if (!pushed || !this.#workspaceActive || (messageId && followedOpenings.has(messageId))) return;
+          if (messageId) followedOpenings.add(messageId);
+          this.#options.onTapped(pushed);
+        },
       });
       return driver;
     } catch (error) {
@@ -128,17 +138,12 @@ export class PushController {
     }
   }
 
-  #takePush(data: unknown, wasTapped: boolean): void {
+  #readPush(data: unknown, event: "push-received" | "push-tapped"): PushedNotice | null {
     const pushed = pushDataToNotice(data);
-    if (!pushed || this.#state === "paused") return;
-    this.#options.diagnostic({
-      event: wasTapped ? "push-tapped" : "push-received",
-      noticeKind: pushed.notice.kind,
-      appActive: Number(this.#inForeground),
-    });
-    // The controllers of all accounts are told of every push.
-    if (!wasTapped) this.#options.onReceived(pushed);
-    else if (this.#workspaceActive) this.#options.onTapped(pushed);
+    if (!pushed || this.#state === "paused") return null;
+    const { kind: noticeKind } = pushed.notice;
+    this.#options.diagnostic({ event, noticeKind, appActive: Number(this.#inForeground) });
+    return pushed;
   }
 
   #takeToken(token: string): void {

@@ -17,7 +17,7 @@ export const localNotificationDriver = (platform: "ios" | "android"): LocalNotif
   onAction: (listener) =>
     toUnsubscribe(
       LocalNotifications.addListener("localNotificationActionPerformed", ({ actionId, notification }) =>
-        listener({ actionId, extra: notification.extra }),
+        listener({ id: notification.id, actionId, extra: notification.extra }),
       ),
     ),
 });
@@ -33,7 +33,7 @@ export const pushDriver = (platform: "ios" | "android"): PushDriver => ({
       toUnsubscribe(PushNotifications.addListener("pushNotificationReceived", ({ data }) => listeners.received(data))),
       toUnsubscribe(
         PushNotifications.addListener("pushNotificationActionPerformed", ({ notification }) =>
-          listeners.tapped(notification.data),
+          listeners.tapped(notification.data, platform === "android" ? notification.id : null),
         ),
       ),
     ]);

@@ -89,20 +89,25 @@ test("events reach their listeners as plain values", async () => {
     token: (token) => heard.push(token),
     registrationFailed: () => heard.push("failed"),
     received: (data) => heard.push(data),
-    tapped: (data) => heard.push(data),
+    tapped: (data, messageId) => heard.push([messageId, data]),
   });
   phone.send("App.appUrlOpen", { url: "mossferry://auth/callback" });
-  phone.send("LocalNotifications.localNotificationActionPerformed", { actionId: "tap", notification: { extra: 1 } });
+  phone.send("LocalNotifications.localNotificationActionPerformed", {
+    actionId: "tap",
+    notification: { id: 7, extra: 1 },
+  });
   phone.send("PushNotifications.registration", { value: "token" });
   phone.send("PushNotifications.registrationError", { error: "no service" });
   phone.send("PushNotifications.pushNotificationReceived", { id: "1", data: { nodeId: "a" } });
-  phone.send("PushNotifications.pushNotificationActionPerformed", { notification: { data: { nodeId: "b" } } });
+  phone.send("PushNotifications.pushNotificationActionPerformed", {
+    notification: { id: "0:1", data: { nodeId: "b" } },
+  });
   expect(heard).toEqual([
     "mossferry://auth/callback",
-    { actionId: "tap", extra: 1 },
+    { id: 7, actionId: "tap", extra: 1 },
     "token",
     "failed",
     { nodeId: "a" },
-    { nodeId: "b" },
+    ["0:1", { nodeId: "b" }],
   ]);
 });

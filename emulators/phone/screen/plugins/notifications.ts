@@ -97,7 +97,7 @@ export const installNotifications = (
     }
     if (permissionNow() !== "granted") return;
     const id = pushIds--;
-    const performed = { actionId: "tap", notification: { id: String(id), data } };
+    const performed = { actionId: "tap", notification: { id: `0:${crypto.randomUUID()}`, data } };
     show({ id, title: title ?? "Mossferry", body: body ?? "", extra: data }, silent, () =>
       bridge.events.notify("PushNotifications", "pushNotificationActionPerformed", performed, true),
     );

@@ -136,13 +136,14 @@ export class TestPhone {
     this.#manager?.setAppActive(active);
   }
 
-  tap({ extra }: Pick<SystemNotification, "extra">): void {
-    for (const tell of this.#taps) tell({ actionId: "tap", extra });
+  /** Each notification has an id of its own. */
+  tap({ id, extra }: Pick<SystemNotification, "id" | "extra">): void {
+    for (const tell of this.#taps) tell({ id, actionId: "tap", extra });
   }
 
   /** A message of the push service, while the app is open or by a tap on it. */
-  push(data: unknown, how: "received" | "tapped" = "received"): void {
-    for (const listeners of this.#pushListeners) listeners[how](data);
+  push(data: unknown, how: "received" | "tapped" = "received", messageId: string = randomUUID()): void {
+    for (const listeners of this.#pushListeners) listeners[how](data, messageId);
   }
 
   #pushDriver(): PushDriver {
@@ -219,7 +220,6 @@ const installPage = (send: typeof fetch, localStorage: PageStorage): void => {
   );
   vi.stubGlobal("matchMedia", () => Object.assign(new EventTarget(), { matches: true }));
   vi.stubGlobal("localStorage", localStorage);
-  vi.stubGlobal("sessionStorage", memoryStorage());
   vi.stubGlobal("fetch", send);
 };
 
