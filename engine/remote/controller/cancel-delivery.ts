@@ -5,6 +5,7 @@ import type { ControllerState } from "./controller-state.ts";
 import { followCommand } from "./delivery/deliver-command.ts";
 import type { DeliveryRecord, SentMessage } from "./delivery/delivery-records.ts";
 import type { PendingCommand } from "./delivery/pending-commands.ts";
+import { forgetMessage, keepMessage } from "./delivery/unfinished-messages.ts";
 import { withdrawDelivery } from "./delivery/withdraw-delivery.ts";
 import { remember } from "./find-card.ts";
 import { cancel } from "./stop-turn.ts";
@@ -22,20 +23,28 @@ const nothingRuns: CancelledDelivery = { status: "cancelled", deliveryCancelled:
 /** Takes a message back, wherever it is: before it was sent, out of the computer's queue, or by stopping its card. */
 export const cancelDelivery = async (state: ControllerState, deliveryId: string): Promise<CancelledDelivery> => {
   const delivery = state.deliveries.delivery(deliveryId);
-  const { command } = delivery;
   delivery.isCancelled = true;
+  void keepMessage(state, delivery);
+  const cancelled = await takeBack(state, delivery);
+  void forgetMessage(state, delivery);
+  return cancelled;
+};
+
+const takeBack = async (state: ControllerState, delivery: DeliveryRecord): Promise<CancelledDelivery> => {
+  const { command } = delivery;
   if (!command || (!delivery.isSettled && (await isTakenBack(state, delivery)))) {
     if (command) state.pending.drop(command);
     delivery.end();
     return nothingRuns;
   }
-  let sent: SentMessage | null;
+  if (!delivery.result) return await stopUnconfirmed(state, delivery, command);
+  let sent: SentMessage;
   try {
-    sent = await (delivery.result ?? null);
-  } catch (error) {
-    return await stopUnconfirmed(state, delivery, command, error);
+    sent = await delivery.result;
+  } catch {
+    return await stopUnconfirmed(state, delivery, command);
   }
-  if (!sent || sent.nodeId === delivery.id) return nothingRuns;
+  if (sent.nodeId === delivery.id) return nothingRuns;
   const { nodeId } = sent;
   const { status } = sent.cancelled ? ({ status: "cancelled" } as const) : await cancel(state, nodeId);
   return { status, nodeId, deliveryCancelled: false };
@@ -56,15 +65,14 @@ const stopUnconfirmed = async (
   state: ControllerState,
   delivery: DeliveryRecord,
   pending: PendingCommand,
-  failure: unknown,
 ): Promise<CancelledDelivery> => {
   await state.user.requireSame(pending.owner);
   // Refused by the relay, or taken over by another delivery, while this one was waited for.
   if (!delivery.command) return nothingRuns;
   const row = await followCommand(state, pending, { delivery, row: await withdrawDelivery(state, delivery) });
-  if (row.state !== "succeeded") return nothingRuns;
   const { nodeId } = row.result;
-  if (!nodeId) throw failure;
+  // It may also have been done without a card.
+  if (row.state !== "succeeded" || !nodeId) return nothingRuns;
   const { canvasId, engine, deviceId } = pending.command;
   remember(state, { id: nodeId, canvasId, providerId: providerOf(engine), deviceId });
   const stopped = await cancel(state, nodeId);

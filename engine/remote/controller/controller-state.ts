@@ -2,6 +2,7 @@ import { type Wait, wait } from "#engine/shared/async.ts";
 import type { AgentServices, CreatedCard } from "./agent-services.ts";
 import { AgentUser } from "./agent-user.ts";
 import { DeliveryRecords } from "./delivery/delivery-records.ts";
+import { KeptMessages } from "./delivery/kept-messages.ts";
 import { PendingCommands } from "./delivery/pending-commands.ts";
 import { DeviceCache } from "./device-cache.ts";
 import type { SideChatSession } from "./side-chat-session.ts";
@@ -16,6 +17,9 @@ export interface ControllerState extends Omit<AgentServices, "userId" | "sync" |
   readonly syncs: SyncRequests;
   readonly pending: PendingCommands;
   readonly deliveries: DeliveryRecords;
+  readonly kept: KeptMessages;
+  /** By account: the reading of what is kept, which happens once. */
+  readonly restored: Map<string, Promise<void>>;
   /** The last cards that computers made for this phone, by id. */
   readonly created: Map<string, CreatedCard>;
   /** By side chat id. */
@@ -28,6 +32,7 @@ export const createControllerState = (services: AgentServices): ControllerState 
   const { relay, wait: sleep = wait, now = Date.now } = services;
   const user = new AgentUser(() => services.userId());
   const pending = new PendingCommands();
+  const restored: ControllerState["restored"] = new Map();
   return {
     relay,
     getNode: (nodeId) => services.getNode(nodeId),
@@ -35,13 +40,22 @@ export const createControllerState = (services: AgentServices): ControllerState 
     wait: sleep,
     now,
     user,
-    devices: new DeviceCache({ user, now, load: () => relay.devices(), onSignedOut: () => pending.clear() }),
+    devices: new DeviceCache({
+      ...{ user, now },
+      load: () => relay.devices(),
+      onSignedOut: () => {
+        pending.clear();
+        restored.clear();
+      },
+    }),
     syncs: new SyncRequests({ now, wait: sleep, sync: () => services.sync() }),
     pending,
     deliveries: new DeliveryRecords(
       (event) => services.onDeliveryProgress(event),
       (command) => pending.has(command),
     ),
+    kept: new KeptMessages(),
+    restored,
     created: new Map(),
     sideChats: new Map(),
     transfers: new Map(),

@@ -5,10 +5,11 @@ import { seededRandom, seededUuid } from "#engine/store/testing/seeded-random.ts
 import { AgentScene } from "../testing/agent-scene.ts";
 import { RelayWorld } from "../testing/relay-world.ts";
 import type { AgentMessage } from "./agent-message.ts";
+import type { SentMessage } from "./delivery/delivery-records.ts";
 
 /**
- * Somebody on a train sends messages, stops them and sends them again, while the line breaks, accounts are switched and the
- * computer at home freezes and restarts. Whatever was told must be true: a message that was sent has run once, one that
+ * Somebody on a train sends messages, stops them and sends them again, while the line breaks, accounts are switched, the
+ * phone ends the app and the computer at home freezes and restarts. Whatever was told must be true: a message that was sent has run once, one that
  * was taken back never, and one that failed can be sent again without running twice. In the end every card takes a new
  * message. A failure names its seed; the same seed runs the same story again. SEEDS=500 tells that many stories.
  */
@@ -54,6 +55,7 @@ class Journey {
   readonly #cards: string[];
   readonly #wishes: Wish[] = [];
   #calls: Promise<unknown>[] = [];
+  #left = Promise.withResolvers<void>();
 
   constructor(scene: AgentScene, otherId: string, random: () => number) {
     this.scene = scene;
@@ -83,6 +85,8 @@ class Journey {
   }
 
   takeBack(): void {
+    // Of another account's messages nothing is shown.
+    if (!this.#isOnScreen) return;
     const wish = this.#pick(this.#wishes.filter(({ state }) => state === "under way" || state === "failed"));
     if (!wish) return;
     const { deliveryIds } = wish;
@@ -116,16 +120,50 @@ class Journey {
 
   switchAccount(): void {
     this.scene.phone.readUser = () => this.#otherId;
+    this.#leave();
   }
 
-  comeBack(): void {
+  /** The system ends the app. */
+  restart(): Promise<void> {
+    this.scene.phone.restart();
+    this.#leave();
+    return this.#return();
+  }
+
+  comeBack(): Promise<void> {
     this.scene.phone.readUser = () => this.scene.userId;
+    return this.#return();
+  }
+
+  /** The interface learns nothing more of what it has begun. */
+  #leave(): void {
+    this.#left.resolve();
+    this.#left = Promise.withResolvers();
+    this.#calls = [];
+  }
+
+  /** What was on its way is there again, and goes on. */
+  async #return(): Promise<void> {
+    const { phone, canvasId, computer } = this.scene;
+    if (!this.#isOnScreen) return;
+    const unfinished = await world.until(phone.controller.unfinishedMessages());
+    for (const wish of this.#wishes.filter(({ state }) => state === "under way")) {
+      const deliveryId = wish.deliveryIds.at(-1) ?? "";
+      const found = unfinished.find(({ message }) => message.deliveryId === deliveryId);
+      if (found) this.#follow(wish, deliveryId, phone.controller.send(found.message));
+      else {
+        // Its end was known. Sync brings the card.
+        const turns = computer.canvases.get(canvasId)?.turns;
+        const nodeId = turns?.find(({ userMessage }) => userMessage === wish.message.content)?.id;
+        Object.assign(wish, { state: nodeId ? "sent" : "taken back", nodeId });
+      }
+    }
   }
 
   /** All is well again. Whatever failed is sent until it is through, and each card gets another message. */
   async arrive(): Promise<void> {
     world.network.faults.clear();
-    this.comeBack();
+    await this.comeBack();
     Object.assign(this.scene.computer, atWork);
     await world.until(Promise.all(this.#calls));
     for (let failed = this.#failed; failed.length > 0; failed = this.#failed) {
@@ -147,6 +185,10 @@ class Journey {
     }
   }
 
+  get #isOnScreen(): boolean {
+    return this.scene.phone.readUser() === this.scene.userId;
+  }
+
   get #failed(): readonly Wish[] {
     return this.#wishes.filter(({ state }) => state === "failed");
   }
@@ -154,14 +196,17 @@ class Journey {
   #send(wish: Wish): void {
     const deliveryId = `delivery:${newId()}`;
     Object.assign(wish, { deliveryIds: [...wish.deliveryIds, deliveryId], state: "under way" });
-    const told = (news: Partial<Wish>): void => {
-      if (wish.state === "under way") Object.assign(wish, news);
-    };
     const { phone, computer } = this.scene;
     // The user picks the computer as it is now.
     const remoteTarget = { deviceId: computer.id, epoch: computer.epoch, directory: "/home/ada" };
     const execution = { type: "codex", ...(wish.message.parentId === null && { remoteTarget }) } as const;
-    const sending = phone.controller.send({ ...wish.message, execution, deliveryId });
+    this.#follow(wish, deliveryId, phone.controller.send({ ...wish.message, execution, deliveryId }));
+  }
+
+  #follow(wish: Wish, deliveryId: string, sending: Promise<SentMessage>): void {
+    const told = (news: Partial<Wish>): void => {
+      if (wish.state === "under way") Object.assign(wish, news);
+    };
     this.#call(sending, ({ nodeId, cancelled }) => {
       const hasCard = nodeId !== deliveryId;
       if (hasCard && !this.#cards.includes(nodeId)) this.#cards.push(nodeId);
@@ -174,7 +219,7 @@ class Journey {
 
   /** A refusal is fine at any time. What was promised is held to. */
   #call<Result>(call: Promise<Result>, check: (result: Result) => void): void {
-    this.#calls.push(call.then(check, () => undefined));
+    this.#calls.push(Promise.race([call.then(check, () => undefined), this.#left.promise]));
   }
 
   #pick<Item>(items: readonly Item[]): Item {
@@ -199,6 +244,7 @@ const happenings: readonly Happening[] = [
   ...often((journey) => journey.comeBack(), 2),
   ...often(({ scene }) => Object.assign(scene.computer, atWork), 3),
   (journey) => journey.switchAccount(),
+  ...often((journey) => journey.restart(), 2),
   async ({ scene }) => {
     await scene.computer.report();
     scene.computer.restart();

@@ -12,6 +12,7 @@ import type { CancelledDelivery } from "./cancel-delivery.ts";
 import { CardOwners } from "./card-owners.ts";
 import { type ControllerState, createControllerState } from "./controller-state.ts";
 import type { SentMessage } from "./delivery/delivery-records.ts";
+import { forgetMessage, type UnfinishedMessage, unfinishedMessages } from "./delivery/unfinished-messages.ts";
 import type { LiveInput } from "./live-input.ts";
 import { questions } from "./questions.ts";
 
@@ -44,6 +45,17 @@ export class RemoteAgentController {
   /** Resolves when the message has its card, or was taken back. */
   async send(message: AgentMessage): Promise<SentMessage> {
     return (await this.#requests()).send(this.#state, message);
+  }
+
+  /** The messages that `send` is to go on with, after a start or a change of accounts, and those that failed. */
+  unfinishedMessages(): Promise<readonly UnfinishedMessage[]> {
+    return unfinishedMessages(this.#state);
+  }
+
+  /** The message is not to be shown again. Whatever has come of it stays as it is. */
+  async dismissMessage(deliveryId: string): Promise<void> {
+    const delivery = this.#state.deliveries.find(deliveryId);
+    if (delivery) await forgetMessage(this.#state, delivery);
   }
 
   /** Takes a message back that is still on its way. */

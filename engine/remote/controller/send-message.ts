@@ -3,9 +3,11 @@ import { untilAborted } from "#engine/shared/async.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { engineOf } from "./agent-engines.ts";
 import { type AgentMessage, engineOfMessage, messageFields } from "./agent-message.ts";
+import { cancelDelivery } from "./cancel-delivery.ts";
 import type { ControllerState } from "./controller-state.ts";
 import { command } from "./delivery/card-command.ts";
 import { type DeliveryRecord, type SentMessage, takenBack } from "./delivery/delivery-records.ts";
+import { beginMessage, failMessage, forgetMessage, restoreMessages } from "./delivery/unfinished-messages.ts";
 import { readNode, remember } from "./find-card.ts";
 import { startSession } from "./start-session.ts";
 import { cancel } from "./stop-turn.ts";
@@ -13,24 +15,33 @@ import { cancel } from "./stop-turn.ts";
 /** Resolves when the computer has made the message's card, or when the message was taken back. */
 export const send = async (state: ControllerState, message: AgentMessage): Promise<SentMessage> => {
   const delivery = state.deliveries.delivery(message.deliveryId);
-  if (delivery.isCancelled && !delivery.result) return { nodeId: delivery.id, cancelled: true };
+  if (delivery.isCancelled && !delivery.result) {
+    // The app may have ended before that was done.
+    const { nodeId = delivery.id } = await cancelDelivery(state, delivery.id);
+    return { nodeId, cancelled: true };
+  }
   delivery.result ??= carry(state, message, delivery);
   return await delivery.result;
 };
 
 const carry = async (state: ControllerState, message: AgentMessage, delivery: DeliveryRecord): Promise<SentMessage> => {
-  delivery.report({ phase: "preparing" });
+  if (!delivery.command) delivery.report({ phase: "preparing" });
   const over = new AbortController();
   void limitPreparation(state, message, delivery, over.signal).catch(() => undefined);
   try {
     const sent = await untilAborted(sendUnlessCancelled(state, message, delivery), delivery.signal);
     if (delivery.command) state.pending.drop(delivery.command);
+    delivery.isSettled = true;
+    void forgetMessage(state, delivery);
     return sent;
   } catch (error) {
-    if (error === takenBack) return { nodeId: delivery.id, cancelled: true };
-    throw error;
-  } finally {
+    if (error !== takenBack) {
+      await failMessage(state, delivery, error);
+      throw error;
+    }
     delivery.isSettled = true;
+    return { nodeId: delivery.id, cancelled: true };
+  } finally {
     over.abort();
   }
 };
@@ -69,6 +80,8 @@ const sendRemote = async (
 ): Promise<SentMessage> => {
   const { parentId, canvasId, attachments, codebaseIds = [] } = message;
   const owner = await state.user.require();
+  beginMessage(state, owner, message, delivery);
+  await restoreMessages(state, owner);
   if (parentId === null) {
     if (message.execution?.remoteTarget) return await startSession(state, message, delivery, owner);
     throw new Error("请先选择电脑上已有的 Agent 卡片 / Select an existing desktop Agent card");

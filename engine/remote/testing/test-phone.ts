@@ -1,3 +1,5 @@
+import "fake-indexeddb/auto";
+import { wait } from "#engine/shared/async.ts";
 import { codexAgentProviderId, newId } from "#engine/shared/identifiers.ts";
 import type { AgentCard } from "../controller/agent-services.ts";
 import { RemoteAgentController } from "../controller/remote-agent-controller.ts";
@@ -8,7 +10,7 @@ import type { RelayWorld } from "./relay-world.ts";
 export class TestPhone {
   /** Who is signed in. */
   readUser: () => string | null;
-  readonly controller: RemoteAgentController;
+  controller: RemoteAgentController;
   readonly cards = new Map<string, AgentCard>();
   readonly published: string[] = [];
   /** What the publishing of a canvas waits for. */
@@ -16,12 +18,40 @@ export class TestPhone {
   /** What was told of deliveries: the phase, and how far it is. */
   readonly progress: string[] = [];
   syncs = 0;
+  readonly #world: RelayWorld;
+  #run = 0;
 
   constructor(world: RelayWorld, userId: string) {
+    this.#world = world;
     this.readUser = () => userId;
-    this.controller = new RemoteAgentController({
-      relay: new RemoteAgentCloud(world.account(() => this.readUser())),
-      userId: async () => this.readUser(),
+    this.controller = this.#start();
+  }
+
+  /** The system ends the app in the middle of whatever it does, and the app starts anew. */
+  restart(): void {
+    this.#run += 1;
+    this.controller = this.#start();
+  }
+
+  addCard(canvasId: string, id = newId(), providerId = codexAgentProviderId): string {
+    this.cards.set(id, { id, canvasId, providerId });
+    return id;
+  }
+
+  #start(): RemoteAgentController {
+    const run = this.#run;
+    /** What has ended learns of nothing any more. */
+    const whileRunning = async <Result>(work: Promise<Result>): Promise<Result> => {
+      const [outcome] = await Promise.allSettled([work]);
+      return run === this.#run ? (outcome.status === "fulfilled" ? outcome.value : await work) : await never;
+    };
+    const account = this.#world.account(() => this.readUser());
+    const userId = () => whileRunning(account.userId());
+    const sleep: typeof wait = (...values) => whileRunning(wait(...values));
+    return new RemoteAgentController({
+      relay: new RemoteAgentCloud({ ...account, userId }, { wait: sleep }),
+      userId,
+      wait: sleep,
       getNode: async (id) => this.cards.get(id),
       sync: async () => {
         this.syncs += 1;
@@ -34,9 +64,6 @@ export class TestPhone {
         void this.progress.push([phase, percent ?? uploadPercent].filter((part) => part !== undefined).join(" ")),
     });
   }
-
-  addCard(canvasId: string, id = newId(), providerId = codexAgentProviderId): string {
-    this.cards.set(id, { id, canvasId, providerId });
-    return id;
-  }
 }
+
+const never = new Promise<never>(() => undefined);

@@ -3,8 +3,10 @@ import { flushSync } from "react-dom";
 import { pickText } from "#engine/language/language-store.ts";
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import { returnOfUnfinished } from "#ui/composer/draft/returned-drafts.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
+import { resumeDeliveries } from "#ui/store/sending/deliver-message.ts";
 import { detailPanelCode } from "../panels/detail-panel.tsx";
 import { wasDetailOpen } from "../panels/use-detail-panel.ts";
 import { reportFailure } from "./report-failure.ts";
@@ -19,7 +21,8 @@ export const useWorkspaceStart = (): readonly [WorkspaceStart, retry: () => void
 
   const load = useCallback(() => {
     setStart({ phase: "loading" });
-    Promise.all([init(), wasDetailOpen() && detailPanelCode.load().catch(() => undefined)]).then(
+    const loading = init(() => resumeDeliveries(returnOfUnfinished));
+    Promise.all([loading, wasDetailOpen() && detailPanelCode.load().catch(() => undefined)]).then(
       // At once, with all that the views do when they mount: the first frame of the workspace is then its final one.
       () => flushSync(() => setStart({ phase: "ready" })),
       (error: unknown) => setStart({ phase: "failed", reason: messageOf(error) }),

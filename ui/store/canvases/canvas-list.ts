@@ -1,5 +1,5 @@
 import { pickText } from "#engine/language/language-store.ts";
-import { withoutNewCanvasDraft } from "../account/attachment-drafts.ts";
+import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { dropPendingCodebases } from "../account/codebases.ts";
 import { refreshAllProviderModels } from "../account/provider-actions.ts";
 import type { AppState, Canvas } from "../app-state.ts";
@@ -12,16 +12,19 @@ import { shareStructure } from "../structural-sharing.ts";
 import { openCanvas } from "./open-canvas.ts";
 import { refreshUnreadNodes } from "./read-state.ts";
 
-/** Fills the store with the account on screen and opens the canvas that was open last. Calls share a run. */
-export const init = (): Promise<void> => {
+/**
+ * Fills the store with the account on screen and opens the canvas that was open last. Messages that are still on their way
+ * are to be there by then: `resume` puts them there. Calls share a run.
+ */
+export const init = (resume = async (): Promise<void> => undefined): Promise<void> => {
   const session = storeSession();
-  session.initRun ??= loadAccount(session).finally(() => {
+  session.initRun ??= loadAccount(session, resume).finally(() => {
     session.initRun = null;
   });
   return session.initRun;
 };
 
-const loadAccount = async (session: StoreSession): Promise<void> => {
+const loadAccount = async (session: StoreSession, resume: () => Promise<void>): Promise<void> => {
   const [canvases, providers, settings] = await Promise.all([
     api.canvas.list(),
     api.provider.list(),
@@ -30,6 +33,8 @@ const loadAccount = async (session: StoreSession): Promise<void> => {
   if (session.ended) return;
   appStore.setState({ canvases, providers, settings, restoreCanvasWhenAvailable: canvases.length === 0 });
   refreshAllProviderModels().catch((error) => console.warn("启动时刷新模型目录失败，保留缓存", error));
+  await attemptAction("继续发送消息", resume);
+  if (session.ended) return;
   const lastCanvasId = readLastCanvas();
   const canvas = canvases.find(({ id }) => id === lastCanvasId) ?? canvases[0];
   if (canvas) await openCanvas(canvas.id);
@@ -72,12 +77,9 @@ export const applyCanvasUpdate = (update: Canvas): void => {
 const newestFirst = (canvases: readonly Canvas[]): readonly Canvas[] =>
   canvases.toSorted((one, other) => other.updatedAt - one.updatedAt);
 
-/** Shows the empty screen. The canvas itself comes into being with its first message. */
+/** Shows the empty screen, with what was begun there. The canvas itself comes into being with its first message. */
 export const createCanvas = async (): Promise<void> => {
-  appStore.setState((state) => ({
-    pendingAttachmentDrafts: withoutNewCanvasDraft(state.pendingAttachmentDrafts),
-    ...dropPendingCodebases(storeSession()),
-  }));
+  if (appStore.getState().currentCanvasId !== null) appStore.setState(dropPendingCodebases(storeSession()));
   await openCanvas(null);
   appStore.setState(({ composerResetTick }) => ({ composerResetTick: composerResetTick + 1 }));
 };

@@ -3,6 +3,7 @@ import { computeUnread } from "#engine/notices/unread-cards.ts";
 import { dropPendingCodebases } from "../account/codebases.ts";
 import { type AppState, type Card, initialAppState } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
+import type { PendingSend, SentText } from "../cards/pending-send-guard.ts";
 import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
 import { mergeStreamingNode } from "../cards/stream-text.ts";
 import { readOpenDetail, writeLastCanvas, writeOpenDetail } from "../local-memory.ts";
@@ -29,6 +30,22 @@ export const openCanvas = async (
   if (canvasId) return loadCanvas(canvasId, session);
   loads.invalidate();
   showNoCards(session);
+};
+
+/** For a message that is about to leave. The card that comes of it is held back until the end, when its canvas is refreshed. */
+export const beginPendingSend = (
+  message: SentText,
+  session: StoreSession,
+): Pick<PendingSend, "answered"> & { end(): void } => {
+  const { canvasId } = message;
+  const { currentCanvasId, nodes } = appStore.getState();
+  const pending = session.pendingSends.begin(message, currentCanvasId === canvasId ? nodes : initialAppState.nodes);
+  return {
+    answered: pending.answered,
+    end: () => {
+      if (pending.end() && !session.ended) openCanvas(canvasId, { expectedCanvasId: canvasId }).catch(() => undefined);
+    },
+  };
 };
 
 /** For a canvas that is gone. Another that the user has asked for meanwhile still comes. */

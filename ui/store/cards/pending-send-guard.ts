@@ -1,59 +1,69 @@
 type Cards = ReadonlyMap<string, unknown>;
 
-/** Those to one canvas that have not answered yet. */
-interface PendingSends {
-  sends: number;
+/** What tells the card of a message, before the engine has said which one it is. */
+export interface SentText {
+  readonly canvasId: string;
+  readonly parentId: string | null;
+  readonly content: string;
+}
+
+/** One that has not answered yet. */
+interface UnansweredSend extends SentText {
+  /** The cards that were there before. */
+  readonly shownBefore: Cards;
   heldBack: boolean;
-  shownBefore: Cards;
-  /** The cards of those that have answered meanwhile. */
-  readonly sentIds: Set<string>;
 }
 
 export interface PendingSend {
-  sent(nodeId: string): void;
-  /** Returns whether cards were held back that can be loaded now. */
+  /** Its card is known. */
+  answered(): void;
+  /** Returns whether a card was held back that can be loaded now. */
   end(): boolean;
+}
+
+interface ListedCard {
+  readonly id: string;
+  readonly parentId: string | null;
+  readonly userMessage: string;
 }
 
 /**
  * Keeps a load from showing a card before the send that made it has answered: it would stand there unselected, beside
- * the message that is still in the composer.
+ * the message that is still in the composer, or beside its placeholder.
  */
 export class PendingSendGuard {
-  readonly #canvases = new Map<string, PendingSends>();
+  readonly #sends = new Set<UnansweredSend>();
 
   /** Called with the cards on screen, if they are the canvas's. */
-  begin(canvasId: string, shown: Cards): PendingSend {
-    const canvas = this.#canvases.get(canvasId) ?? {
-      sends: 0,
-      heldBack: false,
-      shownBefore: shown,
-      sentIds: new Set(),
-    };
-    this.#canvases.set(canvasId, canvas);
-    canvas.sends += 1;
-    canvas.shownBefore = shown;
+  begin({ canvasId, parentId, content }: SentText, shownBefore: Cards): PendingSend {
+    const send = { canvasId, parentId, content, shownBefore, heldBack: false };
+    this.#sends.add(send);
+    const answered = (): void => void this.#sends.delete(send);
     return {
-      sent: (nodeId) => void canvas.sentIds.add(nodeId),
+      answered,
       end: () => {
-        canvas.sends -= 1;
-        if (canvas.sends > 0) return false;
-        this.#canvases.delete(canvasId);
-        return canvas.heldBack;
+        answered();
+        return send.heldBack;
       },
     };
   }
 
-  /** Nobody can tell yet which of the new cards is the sent one, so they all wait. `shown` is null for a canvas that opens. */
-  visible<Listed extends { readonly id: string }>(
+  /** All but the new cards that such a message may have become. `shown` is null for a canvas that opens. */
+  visible<Listed extends ListedCard>(
     canvasId: string,
     shown: Cards | null,
     listed: readonly Listed[],
   ): readonly Listed[] {
-    const canvas = this.#canvases.get(canvasId);
-    if (!canvas) return listed;
-    const known = listed.filter(({ id }) => (shown ?? canvas.shownBefore).has(id) || canvas.sentIds.has(id));
-    canvas.heldBack ||= known.length < listed.length;
-    return known;
+    const sends = [...this.#sends].filter((send) => send.canvasId === canvasId);
+    if (sends.length === 0) return listed;
+    return listed.filter((card) => {
+      const send = sends.find((other) => !(shown ?? other.shownBefore).has(card.id) && mayHaveBecome(other, card));
+      if (send) send.heldBack = true;
+      return !send;
+    });
   }
 }
+
+/** A computer adds to the text where it has put the files. */
+const mayHaveBecome = ({ parentId, content }: SentText, card: ListedCard): boolean =>
+  card.parentId === parentId && card.userMessage.trimStart().startsWith(content.trim());

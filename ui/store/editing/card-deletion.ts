@@ -1,4 +1,5 @@
 import { pickText } from "#engine/language/language-store.ts";
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { AppState, Card, PendingNodeDelete } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
@@ -25,7 +26,9 @@ export const deleteSubtree = async (nodeId: string): Promise<void> => {
   const delivery = appStore.getState().nodes.get(nodeId)?.delivery;
   if (delivery && delivery.state !== "sent") {
     // No computer has made a card of it. While it is still on its way, it is stopped, not deleted.
-    if (delivery.state !== "sending") removeUnlistedCard(nodeId, session);
+    if (delivery.state === "sending") return;
+    removeUnlistedCard(nodeId, session);
+    api.node.dismiss(nodeId).catch((error: unknown) => warnActionFailed("移除失败的消息", error));
     return;
   }
   // A card is in one deletion at most, so those below it become part of the new one.

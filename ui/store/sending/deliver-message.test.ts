@@ -1,4 +1,6 @@
 import { expect, test, vi } from "vitest";
+import type { UnfinishedMessage } from "#engine/remote/controller/delivery/unfinished-messages.ts";
+import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import { currentDraftKey } from "../account/attachment-drafts.ts";
 import { saveSettings } from "../account/settings-actions.ts";
 import { appStore } from "../app-store.ts";
@@ -6,9 +8,10 @@ import { init } from "../canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "../canvases/open-canvas.ts";
 import { deleteSubtree } from "../editing/card-deletion.ts";
 import { savePosition } from "../editing/card-geometry.ts";
+import { writeOpenDetail } from "../local-memory.ts";
 import { openHeldEngine, taskSaying } from "../testing/held-engine.ts";
 import { cancelNode } from "./cancel-card.ts";
-import { hasLeft } from "./deliver-message.ts";
+import { hasLeft, resumeDeliveries } from "./deliver-message.ts";
 import { applyDeliveryProgress } from "./delivery-cards.ts";
 import { send } from "./send-message.ts";
 
@@ -100,6 +103,45 @@ test("a message that fails says why on its card, which cannot be answered and is
   await openCanvas("sea");
   expect(cardIds()).toEqual(["tides", "moon"]);
   expect(stage).not.toHaveBeenCalled();
+});
+
+test("messages that were on their way when the app ended are so again, and what does not get there comes back", async () => {
+  const { calls, computer, repository } = await openHeldEngine();
+  await repository.deleteSubtree("stars");
+  const unfinished = (id: string, parentId: string, phase: DeliveryProgress["phase"]): UnfinishedMessage => ({
+    message: { deliveryId: `delivery:${id}`, canvasId: "sea", parentId, content: id, model: "model" },
+    startedAt: 5,
+    progress: { phase },
+  });
+  computer.unfinished = [
+    unfinished("arrives", "moon", "queued"),
+    unfinished("fails", "tides", "preparing"),
+    unfinished("homeless", "stars", "queued"),
+  ];
+  const returned: unknown[] = [];
+  writeOpenDetail("sea", "delivery:arrives");
+  calls.hold("node.send");
+  await init(() =>
+    resumeDeliveries(
+      ({ content }) =>
+        (isCardGone) =>
+          void returned.push([content, isCardGone]),
+    ),
+  );
+  expect(cardIds()).toEqual(["tides", "moon", "delivery:arrives", "delivery:fails"]);
+  expect(selected()).toMatchObject({
+    userMessage: "arrives",
+    createdAt: 5,
+    delivery: { progress: { phase: "queued" } },
+  });
+  await calls.find("node.send").answer();
+  await calls.find("node.send").fail("Computer is offline");
+  expect(selected()).toMatchObject({ id: "agent 1", delivery: { state: "sent" } });
+  expect(returned).toEqual([["fails", false]]);
+  await deleteSubtree("delivery:fails");
+  expect(computer.unfinished.map(({ message }) => message.content)).toEqual(["arrives", "homeless"]);
+  const homeless = { ...taskSaying("homeless"), canvasId: "sea", parentId: "stars", deliveryId: "delivery:homeless" };
+  expect(await computer.send(homeless)).toMatchObject({ cancelled: true });
 });
 
 test("a stop takes the message back, or ends the card that has come of it", async () => {

@@ -1,29 +1,57 @@
+import type { UnfinishedSend } from "#engine/host/api/data/node-api.ts";
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import type { AppState, Card, CardDelivery } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
+import { beginPendingSend } from "../canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { withEntry } from "../immutable-updates.ts";
-import type { StoreSession } from "../store-session.ts";
+import { type StoreSession, storeSession } from "../store-session.ts";
 import { changeUnlistedCard, confirmDelivery, removeUnlistedCard } from "./delivery-cards.ts";
 import type { MessageRequest, SendArguments } from "./send-types.ts";
 import { deliveryPlaceholder } from "./sent-card.ts";
 
 /**
  * Sends a message to the agent on a computer, which may take minutes. A placeholder stands for it at once; it becomes the
- * computer's card, goes when the message was taken back, or tells why it failed.
+ * computer's card, goes when the message was taken back, or tells why it failed. Returns the placeholder's id.
  */
 export const deliverMessage = (
   request: MessageRequest,
   onReturned: SendArguments["onReturned"],
   session: StoreSession,
-): { readonly placeholderId: string; readonly delivered: Promise<void> } => {
+): string => {
   const placeholder = deliveryPlaceholder(request);
   const isOpen = appStore.getState().currentCanvasId === placeholder.canvasId;
-  session.unlistedCards.set(placeholder, isOpen);
-  if (onReturned) session.onReturned.set(placeholder.id, onReturned);
+  session.canvasLoadRequests.outdate(placeholder.canvasId);
+  void follow(placeholder, request, onReturned, session);
   if (isOpen) appStore.setState(({ nodes }) => withPlaceholder(nodes, placeholder));
-  return { placeholderId: placeholder.id, delivered: confirm(placeholder, request, session) };
+  return placeholder.id;
 };
+
+/**
+ * Messages that were on their way when the app ended, or when another account came on screen, are so again, and those that
+ * failed meanwhile say so.
+ */
+export const resumeDeliveries = async (returnOf: ReturnOf): Promise<void> => {
+  const session = storeSession();
+  const unfinished = await api.node.unfinished();
+  if (unfinished.length === 0) return;
+  const deletedIds = new Set(await api.node.deletedIds());
+  if (session.ended) return;
+  const { canvases } = appStore.getState();
+  for (const { request, startedAt, progress } of unfinished) {
+    const { canvasId, parentId, deliveryId } = request;
+    if (canvases.some(({ id }) => id === canvasId) && !deletedIds.has(parentId ?? "")) {
+      const placeholder = deliveryPlaceholder(request, { id: deliveryId, startedAt, progress });
+      void follow(placeholder, request, returnOf(request), session);
+    } else {
+      api.node.cancel(deliveryId).catch((error) => warnActionFailed("撤回已删除位置的消息", error));
+    }
+  }
+};
+
+/** Gives what is to happen with the text of such a message when it does not get to its computer. */
+export type ReturnOf = (request: UnfinishedSend["request"]) => SendArguments["onReturned"];
 
 const withPlaceholder = (nodes: AppState["nodes"], placeholder: Card): Partial<AppState> => ({
   nodes: withEntry(nodes, placeholder.id, placeholder),
@@ -32,7 +60,16 @@ const withPlaceholder = (nodes: AppState["nodes"], placeholder: Card): Partial<A
   banner: null,
 });
 
-const confirm = async ({ id, canvasId }: Card, request: MessageRequest, session: StoreSession): Promise<void> => {
+const follow = async (
+  placeholder: Card,
+  request: MessageRequest,
+  onReturned: SendArguments["onReturned"],
+  session: StoreSession,
+): Promise<void> => {
+  const { id, canvasId } = placeholder;
+  const pending = beginPendingSend(request, session);
+  session.unlistedCards.set(placeholder, appStore.getState().currentCanvasId === canvasId);
+  if (onReturned) session.onReturned.set(id, onReturned);
   try {
     const { nodeId, cancelled } = await api.node.send({ ...request, deliveryId: id });
     if (session.ended) return;
@@ -51,6 +88,8 @@ const confirm = async ({ id, canvasId }: Card, request: MessageRequest, session:
       delivery: { startedAt: card.createdAt, ...card.delivery, state: "failed", finishedAt: Date.now() },
     }));
     if (!hasLeft(session.unlistedCards.get(id)?.delivery)) session.onReturned.get(id)?.(false);
+  } finally {
+    pending.end();
   }
 };
 

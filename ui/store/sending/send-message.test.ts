@@ -132,17 +132,21 @@ test("a whole answer that overtakes the send shows when the card does, and not b
   expect(state().selectedNodeId).toBe("tides");
 });
 
-test("cards that a load held back for the sake of a send show when the last send has ended, also badly", async () => {
+test("a load shows every card but the one that a send may have made, and that when the send has ended, also badly", async () => {
   const { calls, repository } = await open();
   calls.hold("node.send");
   void send(why);
   void send(why);
-  const { id } = await repository.createNode({ ...why, canvasId: "sea", parentId: "tides", userMessage: "From afar" });
+  const card = { ...why, canvasId: "sea", parentId: "moon" };
+  const { id: afar } = await repository.createNode({ ...card, userMessage: "From afar" });
+  const { id: twin } = await repository.createNode({ ...card, userMessage: why.content });
+  const shown = () => [afar, twin].map((id) => state().nodes.has(id));
   await openCanvas("sea");
+  expect(shown()).toEqual([true, false]);
   await calls.find("node.send").answer();
-  expect(state().nodes.has(id)).toBe(false);
+  expect(shown()).toEqual([true, false]);
   await calls.find("node.send").fail("Refused");
-  expect([state().nodes.has(id), state().nodes.size]).toEqual([true, 4]);
+  expect([shown(), state().nodes.size]).toEqual([[true, true], 5]);
 });
 
 test("a canvas that is asked for while a message to it is on its way opens, with the new card", async () => {

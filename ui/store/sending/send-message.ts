@@ -12,7 +12,7 @@ import {
   setCanvasThinking,
   setCanvasWebSearch,
 } from "../canvases/canvas-list.ts";
-import { openCanvas } from "../canvases/open-canvas.ts";
+import { beginPendingSend } from "../canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
 import { selectionAfterSend } from "../card-choice.ts";
 import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
@@ -150,21 +150,12 @@ const deliver = async (
   session: StoreSession,
 ): Promise<SendResult | null> => {
   const { canvasId, parentId } = request;
-  const { currentCanvasId, nodes } = appStore.getState();
-  const pending = session.pendingSends.begin(canvasId, currentCanvasId === canvasId ? nodes : new Map());
-  const end = (): void => {
-    if (pending.end() && !session.ended) openCanvas(canvasId, { expectedCanvasId: canvasId }).catch(() => undefined);
-  };
-  if (request.execution) {
-    session.canvasLoadRequests.outdate(canvasId);
-    const { placeholderId, delivered } = deliverMessage(request, onReturned, session);
-    void delivered.then(end);
-    return { canvasId, nodeId: placeholderId, parentId };
-  }
+  if (request.execution) return { canvasId, nodeId: deliverMessage(request, onReturned, session), parentId };
+  const pending = beginPendingSend(request, session);
   try {
     const { nodeId } = await api.node.send(request);
     if (session.ended) return null;
-    pending.sent(nodeId);
+    pending.answered();
     session.canvasLoadRequests.outdate(canvasId);
     clearNewlyCompletedNode(parentId);
     session.earlyStreamEvents.begin(nodeId);
@@ -172,7 +163,7 @@ const deliver = async (
     rememberModel(request);
     return { canvasId, nodeId, parentId };
   } finally {
-    end();
+    pending.end();
   }
 };
 

@@ -1,5 +1,5 @@
 import { newId } from "#engine/shared/identifiers.ts";
-import type { Card } from "../app-state.ts";
+import type { Card, CardDelivery } from "../app-state.ts";
 import type { MessageRequest } from "./send-types.ts";
 
 /** The card of a message, before anything is known of its answer. */
@@ -28,13 +28,28 @@ export const sentCard = (nodeId: string, { attachments = [], ...request }: Messa
   createdAt: Date.now(),
 });
 
-/** Stands for a message until its computer has confirmed it, under an id by which the engine knows the delivery. */
-export const deliveryPlaceholder = (request: MessageRequest): Card => {
-  const card = sentCard(`delivery:${newId()}`, request);
+interface Begun extends Pick<CardDelivery, "startedAt" | "progress"> {
+  readonly id: string;
+}
+
+/**
+ * Stands for a message until its computer has confirmed it, under an id by which the engine knows the delivery. Its progress
+ * is said from the start: a message that fails before anything was heard of it has not left.
+ */
+export const deliveryPlaceholder = (
+  request: MessageRequest,
+  { id, startedAt, progress }: Begun = {
+    id: `delivery:${newId()}`,
+    startedAt: Date.now(),
+    progress: { phase: "preparing" },
+  },
+): Card => {
   const remoteTarget = request.execution?.remoteTarget;
-  // Said from the start: a message that fails before anything was heard of it has not left.
-  const begun = { state: "sending", startedAt: card.createdAt, progress: { phase: "preparing" } } as const;
-  return { ...card, delivery: { ...begun, ...(remoteTarget && { remoteTarget }) } };
+  return {
+    ...sentCard(id, request),
+    createdAt: startedAt,
+    delivery: { state: "sending", startedAt, progress, ...(remoteTarget && { remoteTarget }) },
+  };
 };
 
 export const isPlaceholder = ({ id }: Pick<Card, "id">): boolean => id.startsWith("delivery:");

@@ -34,7 +34,13 @@ const counting = (from: number, count: number): string =>
 
 test.each([
   ["the canvas", () => openCanvas("sky").then(() => openCanvas("sea"))],
-  ["the account", () => Promise.resolve().then(resetAppStore).then(init)],
+  [
+    "the account",
+    () =>
+      Promise.resolve()
+        .then(resetAppStore)
+        .then(() => init()),
+  ],
 ])("a fast model's answer repeats nothing after %s was left and opened again", async (_, leaveAndReturn) => {
   const { nodeId, model } = await beginTurn();
   model.onDelta(counting(0, 200));

@@ -1,6 +1,7 @@
 import type { SendRequest } from "#engine/host/api/data/node-api.ts";
 import type { CancelledDelivery } from "#engine/remote/controller/cancel-delivery.ts";
 import type { SentMessage } from "#engine/remote/controller/delivery/delivery-records.ts";
+import type { UnfinishedMessage } from "#engine/remote/controller/delivery/unfinished-messages.ts";
 import type { LiveInput } from "#engine/remote/controller/live-input.ts";
 import type {
   DeviceSnapshot,
@@ -26,6 +27,8 @@ export class HeldComputer {
   readonly #cards = new Map<string, ComputerCard>();
   /** The card that came of each delivery; null for one that was taken back. */
   readonly #deliveries = new Map<string, string | null>();
+  /** What was on its way to it when the app was started. */
+  unfinished: readonly UnfinishedMessage[] = [];
   /** What it tells of itself beside its work. */
   abilities: Partial<DeviceSnapshot> = {};
   /** How the session of a canvas runs. */
@@ -43,6 +46,14 @@ export class HeldComputer {
     this.#cards.set(id, { ...turn, canvasId, providerId, model: "model", createdAt: Date.now() });
     this.#deliveries.set(deliveryId, id);
     return { nodeId: id };
+  }
+
+  async unfinishedMessages(): Promise<readonly UnfinishedMessage[]> {
+    return this.unfinished;
+  }
+
+  async dismissMessage(deliveryId: string): Promise<void> {
+    this.unfinished = this.unfinished.filter(({ message }) => message.deliveryId !== deliveryId);
   }
 
   /** A card that the phone knows already. */

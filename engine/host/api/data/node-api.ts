@@ -1,8 +1,11 @@
 import type { ChatSendRequest } from "#engine/chat/turns/send-request.ts";
 import { pickText } from "#engine/language/language-store.ts";
+import { providerOf } from "#engine/remote/controller/agent-engines.ts";
 import type { AgentExecution } from "#engine/remote/controller/agent-execution.ts";
+import { engineOfMessage } from "#engine/remote/controller/agent-message.ts";
 import type { CancelledDelivery } from "#engine/remote/controller/cancel-delivery.ts";
 import { isDeliveryId, type SentMessage } from "#engine/remote/controller/delivery/delivery-records.ts";
+import type { UnfinishedMessage } from "#engine/remote/controller/delivery/unfinished-messages.ts";
 import { isAgentProvider } from "#engine/shared/identifiers.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { CompletionSummaryItem } from "#engine/store/repository/card-operations.ts";
@@ -22,6 +25,11 @@ export interface SendRequest extends ChatSendRequest {
 export interface AgentSendRequest extends Omit<SendRequest, "attachments" | "execution"> {
   readonly execution: AgentExecution;
   readonly attachments?: readonly PendingAttachment[] | undefined;
+}
+
+/** A message to an agent that has no card yet. */
+export interface UnfinishedSend extends Pick<UnfinishedMessage, "startedAt" | "progress"> {
+  readonly request: AgentSendRequest & { readonly deliveryId: string };
 }
 
 /** What came of stopping an agent's card, or a message on its way to one. */
@@ -52,6 +60,20 @@ export const createNodeApi = ({
     void sync.pushLocalChanges();
     return sent;
   },
+
+  /**
+   * What was on its way to agents when the app ended or another account came on screen, and what failed and was not
+   * dismissed. Sent again as it is, a message goes on, or fails as it did. The oldest first.
+   */
+  unfinished: async (): Promise<readonly UnfinishedSend[]> =>
+    (await agents.unfinishedMessages()).map(({ message, ...how }) => {
+      const engine = engineOfMessage(message);
+      const execution = message.execution ?? { type: engine };
+      return { ...how, request: { ...message, execution, providerId: providerOf(engine), thinkingEnabled: true } };
+    }),
+
+  /** A failed message to an agent is not to come back. */
+  dismiss: (deliveryId: string): Promise<void> => agents.dismissMessage(deliveryId),
 
   /** Changes the text of a card that was written by hand. */
   updateManualContent: (nodeId: string, text: string): Promise<NodeView> => chat.updateManualContent(nodeId, text),

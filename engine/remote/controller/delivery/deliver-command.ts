@@ -68,21 +68,21 @@ export const followCommand = async (
       ]),
     );
     await state.user.requireSame(owner, accountChanged);
-    // A message is forgotten only when its sender has been told of its card.
-    if (options.delivery && row.state === "succeeded") state.pending.markRun(pending);
-    else state.pending.drop(pending);
+    // A message is forgotten only when its sender has been told of its card. Without one there is nothing to tell.
+    if (options.delivery && row.state === "succeeded" && row.result.nodeId) state.pending.markRun(pending);
+    else forget(state, pending, options.delivery);
     state.devices.clear();
     return row;
   } catch (error) {
-    if (error instanceof RemoteCommandRefusedError) forgetRefused(state, pending, options.delivery);
+    if (error instanceof RemoteCommandRefusedError) forget(state, pending, options.delivery);
     throw error;
   } finally {
     over.abort();
   }
 };
 
-/** It is in no queue: it blocks nothing, and there is nothing to take back. */
-const forgetRefused = (state: ControllerState, pending: PendingCommand, delivery: DeliveryRecord | undefined): void => {
+/** It blocks nothing, and there is nothing to take back. */
+const forget = (state: ControllerState, pending: PendingCommand, delivery: DeliveryRecord | undefined): void => {
   state.pending.drop(pending);
   if (delivery) delivery.command = null;
 };

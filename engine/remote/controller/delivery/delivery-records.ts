@@ -3,6 +3,7 @@ import type { DeliveryProgress, RemoteDeliveryProgressEvent } from "#engine/shar
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { RemoteCommandRow } from "../../relay/command-row.ts";
+import type { KeptMessage } from "./kept-messages.ts";
 import type { PendingCommand } from "./pending-commands.ts";
 
 /** What came of sending a message. */
@@ -19,21 +20,28 @@ export const takenBack = createError(remoteFailures.deliveryCancelled);
 export class DeliveryRecord {
   /** Stands for the message until its card is there. */
   readonly id: string;
+  /** What is sent; null before its sending begins, and once its end is known. */
+  sent: Pick<KeptMessage, "owner" | "startedAt" | "message"> | null = null;
   /** The command that carries the message, once it may have reached the relay. */
   command: PendingCommand | null = null;
   /** The user does not want it any more. */
   isCancelled = false;
   isSettled = false;
-  /** Set when the sending begins. */
+  failure: string | null = null;
+  /** Set when the sending begins. A change of accounts interrupts it: it then begins again when it is asked for again. */
   result: Promise<SentMessage> | null = null;
   withdrawal: Promise<RemoteCommandRow> | null = null;
   readonly #end = new AbortController();
   readonly #onProgress: (event: RemoteDeliveryProgressEvent) => void;
-  #lastProgress = "";
+  #progress: DeliveryProgress | null = null;
 
   constructor(id: string, onProgress: (event: RemoteDeliveryProgressEvent) => void) {
     this.id = id;
     this.#onProgress = onProgress;
+  }
+
+  get isUnderWay(): boolean {
+    return this.result !== null && !this.isSettled;
   }
 
   /** Aborts when the sending is over without a card. */
@@ -47,10 +55,14 @@ export class DeliveryRecord {
     this.#end.abort(reason);
   }
 
+  /** How far it has come, as was last reported. */
+  get progress(): DeliveryProgress {
+    return this.#progress ?? { phase: "preparing" };
+  }
+
   report(progress: DeliveryProgress): void {
-    const text = JSON.stringify(progress);
-    if (this.isCancelled || this.isSettled || text === this.#lastProgress) return;
-    this.#lastProgress = text;
+    if (this.isCancelled || this.isSettled || JSON.stringify(progress) === JSON.stringify(this.#progress)) return;
+    this.#progress = progress;
     this.#onProgress({ nodeId: this.id, progress });
   }
 }
@@ -89,18 +101,27 @@ export class DeliveryRecords {
     return record;
   }
 
-  /** From now on this delivery alone answers for the command: an earlier one that failed with it has nothing to stop. */
-  assign(delivery: DeliveryRecord, command: PendingCommand): void {
-    for (const other of this.#records.values()) {
-      if (other.isSettled && other.command?.command.id === command.command.id) other.command = null;
-    }
+  /**
+   * From now on this delivery alone answers for the command: an earlier one that failed with it has nothing to stop. Returns
+   * those that are thereby over.
+   */
+  assign(delivery: DeliveryRecord, command: PendingCommand): readonly DeliveryRecord[] {
+    const earlier = this.all.filter(
+      (other) => other !== delivery && !other.isUnderWay && other.command?.command.id === command.command.id,
+    );
+    for (const other of earlier) other.command = null;
     delivery.command = command;
+    return earlier;
+  }
+
+  get all(): readonly DeliveryRecord[] {
+    return [...this.#records.values()];
   }
 
   #dropOldest(): void {
-    for (const [id, { result, isSettled, command }] of this.#records) {
-      // What may still run must be there to be stopped.
-      if ((result && !isSettled) || (command && this.#isPending(command))) continue;
+    for (const [id, { sent, isUnderWay, command }] of this.#records) {
+      // What may still run must be there to be stopped, and what has not got there to be told.
+      if (sent || isUnderWay || (command && this.#isPending(command))) continue;
       this.#records.delete(id);
       return;
     }

@@ -6,6 +6,7 @@ import type { ControllerState } from "../controller-state.ts";
 import { type DeliveryOptions, deliver } from "./deliver-command.ts";
 import type { CommandInput, PendingCommand } from "./pending-commands.ts";
 import { correctExpired } from "./snapshot-watch.ts";
+import { forgetMessage, keepMessage } from "./unfinished-messages.ts";
 
 /**
  * Does what the user asked for, once. Asked again for the same before it is known what came of the first time, it sends
@@ -28,7 +29,11 @@ export const issueCommand = async (
     pending = state.pending.find(input) ?? state.pending.add({ ...input, command });
   }
   delivery?.signal.throwIfAborted();
-  if (delivery) state.deliveries.assign(delivery, pending);
+  if (delivery) {
+    for (const earlier of state.deliveries.assign(delivery, pending)) void forgetMessage(state, earlier);
+    // From here on it may run: whoever starts the app next must know of it.
+    await keepMessage(state, delivery);
+  }
   return await deliver(state, pending, options);
 };
 

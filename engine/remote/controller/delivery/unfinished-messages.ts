@@ -1,0 +1,105 @@
+import { attemptAction } from "#engine/shared/attempt-action.ts";
+import { messageOf } from "#engine/shared/errors.ts";
+import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
+import type { AgentMessage } from "../agent-message.ts";
+import type { ControllerState } from "../controller-state.ts";
+import type { DeliveryRecord } from "./delivery-records.ts";
+import type { KeptMessage } from "./kept-messages.ts";
+
+/** A message that has no card yet and was not taken back. Sent again under its delivery's id, it goes on, or tells why not. */
+export interface UnfinishedMessage {
+  readonly message: AgentMessage & { readonly deliveryId: string };
+  readonly startedAt: number;
+  readonly progress: DeliveryProgress;
+}
+
+/** The oldest first, with those that the app had under way when it ended. */
+export const unfinishedMessages = async (state: ControllerState): Promise<readonly UnfinishedMessage[]> => {
+  const owner = await state.user.id();
+  if (owner === null) return [];
+  await restoreMessages(state, owner);
+  return state.deliveries.all.flatMap(({ id: deliveryId, sent, progress }) =>
+    sent?.owner === owner ? [{ message: { ...sent.message, deliveryId }, startedAt: sent.startedAt, progress }] : [],
+  );
+};
+
+/** Before anything is sent: the same words may have been on their way when the app ended. */
+export const restoreMessages = (state: ControllerState, owner: string): Promise<void> => {
+  const restoring =
+    state.restored.get(owner) ??
+    attemptAction("读取待发送的消息", async () => {
+      for (const kept of await state.kept.read(owner, state.now())) restore(state, kept);
+    });
+  state.restored.set(owner, restoring);
+  return restoring;
+};
+
+const restore = ({ deliveries, pending }: ControllerState, kept: KeptMessage): void => {
+  const { id, command, failure, isCancelled } = kept;
+  if (command && !pending.has(command)) pending.add(command);
+  const delivery = deliveries.delivery(id);
+  // It has been under way all along.
+  if (delivery.sent || delivery.result) return;
+  if (command) delivery.report({ phase: "submitting" });
+  Object.assign(delivery, { sent: kept, command, isCancelled });
+  if (failure !== null) settleFailed(delivery, new Error(failure));
+};
+
+const settleFailed = (delivery: DeliveryRecord, failure: Error): void => {
+  delivery.result = Promise.reject(failure);
+  delivery.result.catch(() => undefined);
+  delivery.failure = failure.message;
+  delivery.isSettled = true;
+};
+
+export const beginMessage = (
+  state: ControllerState,
+  owner: string,
+  message: AgentMessage,
+  delivery: DeliveryRecord,
+): void => {
+  if (delivery.sent) return;
+  // It had come back into its field, and is sent from there.
+  for (const other of state.deliveries.all) {
+    if (other.failure !== null && !other.command && isSameMessage(other.sent?.message, message)) {
+      void forgetMessage(state, other);
+    }
+  }
+  delivery.sent = { owner, message, startedAt: state.now() };
+  void state.kept.add(recordOf(delivery, delivery.sent));
+};
+
+const isSameMessage = (one: AgentMessage | undefined, other: AgentMessage): boolean =>
+  one?.canvasId === other.canvasId && one.parentId === other.parentId && one.content === other.content;
+
+/** Resolves when it is written how the message stands. */
+export const keepMessage = async ({ kept }: ControllerState, delivery: DeliveryRecord): Promise<void> => {
+  if (delivery.sent) await kept.change(recordOf(delivery, delivery.sent));
+};
+
+/** Its end is known. */
+export const forgetMessage = async ({ kept }: ControllerState, delivery: DeliveryRecord): Promise<void> => {
+  if (!delivery.sent) return;
+  delivery.sent = null;
+  await kept.remove(delivery.id);
+};
+
+const recordOf = (
+  { id, command, failure, isCancelled }: DeliveryRecord,
+  { owner, startedAt, message }: NonNullable<DeliveryRecord["sent"]>,
+): KeptMessage => ({ id, owner, startedAt, message, command, failure, isCancelled });
+
+/**
+ * The sending has failed. Where only its account was left, the message is still on its way, and goes on as soon as it is
+ * asked for again.
+ */
+export const failMessage = async (state: ControllerState, delivery: DeliveryRecord, error: unknown): Promise<void> => {
+  const isInterrupted =
+    messageOf(error).endsWith("Account changed") && delivery.sent?.owner !== (await state.user.id());
+  if (isInterrupted) delivery.result = null;
+  else {
+    delivery.isSettled = true;
+    delivery.failure = messageOf(error);
+    await keepMessage(state, delivery);
+  }
+};
