@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { DeletionStager, stagedDeleteRestoreMs } from "./deletion-stager.ts";
+import { type DeletionServices, DeletionStager, stagedDeleteRestoreMs } from "./deletion-stager.ts";
 import type { CardAttachment } from "./records/attachment-record.ts";
 import { emptyWorkspaceState, type Node } from "./records/workspace-state.ts";
 import { WorkspaceRepository } from "./repository/workspace-repository.ts";
@@ -13,6 +13,7 @@ const otherToken = "22222222-2222-4222-8222-222222222222";
 
 let storage: MemoryStorage;
 let repository: WorkspaceRepository;
+let services: DeletionServices;
 let stager: DeletionStager;
 /** What the other services were told, in order. */
 let told: unknown[][];
@@ -44,15 +45,14 @@ beforeEach(async () => {
     syncInitialized: true,
   });
   repository = await WorkspaceRepository.open({ storage }, new MemoryVault());
-  // Each stager listens until the page is left, also those of the tests before.
-  const log: unknown[][] = [];
+  localStorage.clear();
+  told = [];
   const tell =
     (name: string) =>
     (...values: unknown[]): void => {
-      log.push([name, ...values]);
+      told.push([name, ...values]);
     };
-  told = log;
-  stager = new DeletionStager({
+  services = {
     repository,
     turns: {
       stageSubtreeDelete: tell("stage"),
@@ -61,7 +61,8 @@ beforeEach(async () => {
     },
     attachments: { remove: async (files) => tell("remove")(files.map(({ name }) => name)) },
     codebases: { detachCanvas: async (id) => tell("detach")(id) },
-  });
+  };
+  stager = new DeletionStager(services);
 });
 
 afterEach(() => vi.useRealTimers());
@@ -156,19 +157,31 @@ test("deleting a canvas ends the staged deletions on it and takes its files alon
   await stager.finalize("elsewhere", otherToken);
 });
 
-test("what undo needed is removed when the page is left for good", async () => {
+test("what undo needed is removed at the next start, unless it was used", async () => {
+  const start = async (Stager = DeletionStager) => {
+    new Stager(services);
+    await vi.advanceTimersByTimeAsync(0);
+    return told.filter(([name]) => name === "remove" || name === "detach");
+  };
+  const restart = async () => {
+    vi.resetModules();
+    return start((await import("./deletion-stager.ts")).DeletionStager);
+  };
   await stager.stage("root", token);
   await stager.finalize("root", token);
-  told.length = 0;
-  const leave = (persisted: boolean) => window.dispatchEvent(Object.assign(new Event("pagehide"), { persisted }));
-  leave(true);
-  expect(told).toEqual([]);
-  leave(false);
-  await vi.advanceTimersByTimeAsync(0);
-  expect(told).toEqual([
+  // The workspace of another account opens on the same page.
+  expect(await start()).toEqual([]);
+  await stager.restore(token);
+  expect(await restart()).toEqual([]);
+
+  await stager.stage("root", otherToken);
+  await stager.finalize("root", otherToken);
+  const removed = [
     ["remove", ["a.png"]],
     ["detach", "canvas"],
-  ]);
+  ];
+  expect(await restart()).toEqual(removed);
+  expect(await restart()).toEqual(removed);
 });
 
 test("takes no token that is no UUID", async () => {

@@ -7,6 +7,7 @@ import type { CardAttachment } from "./records/attachment-record.ts";
 import type { NodeView } from "./records/record-views.ts";
 import type { SubtreeSnapshot } from "./repository/card-subtrees.ts";
 import type { WorkspaceRepository } from "./repository/workspace-repository.ts";
+import { forgetLeftovers, leftoversOfEarlierPages, noteLeftovers } from "./undo-leftovers.ts";
 
 /** The turns at work on the cards. */
 export interface DeletionTurns {
@@ -53,9 +54,7 @@ export class DeletionStager {
 
   constructor(services: DeletionServices) {
     this.#services = services;
-    window.addEventListener("pagehide", ({ persisted }) => {
-      if (!persisted) this.#dropUndoHistory();
-    });
+    void this.#removeLeftovers();
   }
 
   /** Announces a deletion. Unless it is finalised or undone in time, it calls itself off. */
@@ -113,6 +112,7 @@ export class DeletionStager {
       }
       const restored = await repository.restoreSubtree(deletion.snapshot);
       this.#deletions.delete(token);
+      forgetLeftovers(token);
       return restored;
     });
   }
@@ -150,6 +150,9 @@ export class DeletionStager {
     turns.abortForNodes(deletedIds);
     this.#endStaging(token, deletion, false);
     this.#deletions.set(token, { phase: "final", rootNodeId, snapshot });
+    const files = snapshot.nodes.flatMap((node) => node.attachments);
+    const canvasId = snapshot.canvas?.id ?? null;
+    if (files.length > 0 || canvasId) noteLeftovers(token, { files, canvasId });
   }
 
   #endStaging(token: string, { timer }: StagedDeletion, restored: boolean): void {
@@ -176,18 +179,14 @@ export class DeletionStager {
     );
   }
 
-  /** Nothing can be undone once the page is gone, and nobody would find what was kept for it. */
-  #dropUndoHistory(): void {
+  async #removeLeftovers(): Promise<void> {
     const { attachments, codebases } = this.#services;
-    const snapshots = [...this.#deletions].flatMap(([token, deletion]) => {
-      if (deletion.phase !== "final") return [];
-      this.#deletions.delete(token);
-      return [deletion.snapshot];
-    });
-    const files = snapshots.flatMap(({ nodes }) => nodes.flatMap((node) => node.attachments));
-    if (files.length > 0) void attemptAction("清理撤销历史附件", () => attachments.remove(files));
-    for (const { canvas } of snapshots) {
-      if (canvas) void attemptAction("清理已删除画布的 Codebase", () => codebases?.detachCanvas(canvas.id));
+    for (const [token, { files, canvasId }] of leftoversOfEarlierPages()) {
+      await attemptAction("清理撤销历史附件", async () => {
+        await attachments.remove(files);
+        if (canvasId) await codebases?.detachCanvas(canvasId);
+        forgetLeftovers(token);
+      });
     }
   }
 }
