@@ -127,6 +127,7 @@ export interface PendingNodeDelete {
   readonly deletedCount: number;
   readonly selectedBefore: string | null;
   readonly selectedAfterDelete: string | null;
+  /** In the page's own time (`performance.now`): the phone's clock may be set anew meanwhile. */
   readonly expiresAt: number;
   readonly busy: "undoing" | "finalizing" | null;
   /** No card would be left, and so the canvas goes too. */

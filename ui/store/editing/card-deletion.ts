@@ -70,7 +70,7 @@ const plannedDeletion = (state: AppState, root: Card, token: string, deletedCoun
     deletedCount,
     selectedBefore: selectedNodeId,
     selectedAfterDelete: [selectedNodeId, root.parentId].find(stays) ?? null,
-    expiresAt: Date.now() + stagedDeleteTtl,
+    expiresAt: performance.now() + stagedDeleteTtl,
     busy: null,
     removesCanvas: hidden.size === nodes.size,
   };
@@ -121,7 +121,7 @@ export const finalizePendingNodeDelete = async (token: string): Promise<boolean>
   if (running) return running;
   const deletion = pendingDeletion(token);
   if (!deletion || deletion.busy) return false;
-  if (Date.now() < deletion.expiresAt) {
+  if (performance.now() < deletion.expiresAt) {
     scheduleFinalize(deletion);
     return false;
   }
@@ -237,7 +237,7 @@ const markBusy = (token: string, busy: PendingNodeDelete["busy"]): void =>
 
 const scheduleFinalize = ({ token, expiresAt }: PendingNodeDelete): void => {
   clearFinalizeTimer(token);
-  const timer = setTimeout(() => void finalizePendingNodeDelete(token), expiresAt - Date.now());
+  const timer = setTimeout(() => void finalizePendingNodeDelete(token), expiresAt - performance.now());
   storeSession().finalizeTimers.set(token, timer);
 };
 

@@ -108,6 +108,7 @@ describe("deleting", () => {
     expect([shownIds(), state().selectedNodeId, undoCount()]).toEqual([["tides", "moon"], "moon", 0]);
 
     await deleteSubtree("moon");
+    vi.setSystemTime(Date.now() - 3_600_000);
     await vi.advanceTimersByTimeAsync(stagedDeleteTtl - 1);
     expect(await storedIds()).toEqual(["tides", "moon"]);
     await vi.advanceTimersByTimeAsync(1);
