@@ -165,6 +165,7 @@ const answerOf = (seed: number): string => {
 
 const noKeys: KeyVault = {
   read: async () => undefined,
+  list: async () => [],
   readLegacy: async () => undefined,
   create: async () => "",
   deleteVersion: async () => undefined,

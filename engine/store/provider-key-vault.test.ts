@@ -11,6 +11,7 @@ test("keeps each version until it is deleted", async () => {
   const first = await vault.create("p", key);
   const second = await vault.create("p", { ...key, apiKey: "sk-newer" });
   expect(await vault.read("p", first)).toEqual(key);
+  expect(await vault.list()).toEqual([first, second].map((secretRef) => ({ providerId: "p", secretRef })));
   expect(await store.get(`provider_p_api_key_${first}`)).toBe(
     `{"version":2,"providerId":"p","secretRef":"${first}","apiKey":"sk-secret","scope":"scope","ownerUserId":null,"updatedAt":5}`,
   );

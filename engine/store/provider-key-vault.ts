@@ -4,7 +4,7 @@ import { SecureStorageError, type SecureStorageOperation } from "#engine/shared/
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { isPlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
-import type { KeyVault, ProviderKey } from "./keys/key-vault.ts";
+import type { KeyVault, KeyVersion, ProviderKey } from "./keys/key-vault.ts";
 import type { ProviderSecretMeta } from "./records/workspace-state.ts";
 
 /** Keeps the API keys of the user's own providers in the phone's secure storage, each version under a name of its own. */
@@ -18,6 +18,14 @@ export class ProviderKeyVault implements KeyVault {
   async read(providerId: string, secretRef: string): Promise<ProviderKey | undefined> {
     const text = await guarded("read", this.#store.get(versionKey(providerId, secretRef)));
     return text ? parseProviderKeyRecord(text, providerId, secretRef) : undefined;
+  }
+
+  async list(): Promise<readonly KeyVersion[]> {
+    const keys = await guarded("keys", this.#store.keys());
+    return keys.flatMap((key) => {
+      const [, providerId, secretRef] = /^provider_(.+)_api_key_([^_]+)$/.exec(key) ?? [];
+      return providerId && secretRef ? [{ providerId, secretRef }] : [];
+    });
   }
 
   async readLegacy(providerId: string): Promise<string | undefined> {

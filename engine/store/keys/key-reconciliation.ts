@@ -3,9 +3,9 @@ import { messageOf } from "#engine/shared/errors.ts";
 import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isBuiltInProviderRow } from "../records/mutation-log.ts";
 import { providerKeyScope } from "../records/provider-scope.ts";
-import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
+import type { Provider, ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
 import type { KeyChanges } from "./key-changes.ts";
-import { secretMatches } from "./key-vault.ts";
+import { type KeyVault, secretMatches } from "./key-vault.ts";
 
 /**
  * Makes what the workspace says of its API keys agree with what the vault holds. A vault that cannot be read changes
@@ -15,6 +15,23 @@ export const reconcileKeys = async (draft: WorkspaceDraft, keys: KeyChanges): Pr
   removeBuiltInRows(draft, keys);
   for (const provider of draft.providers.list()) await reconcileProvider(draft, keys, provider);
   removeOrphanedKeys(draft, keys);
+};
+
+/**
+ * Removes the account's keys that its workspace does not name: the app ended while one was saved, or before a replaced one
+ * could be removed. A key that cannot be read now is left alone, for it may be another account's.
+ */
+export const removeStrayKeys = async (
+  { boundUserId, providerSecrets }: WorkspaceState,
+  vault: Pick<KeyVault, "list" | "read" | "deleteVersion">,
+): Promise<void> => {
+  if (boundUserId === null) return;
+  const named = new Set(providerSecrets.map(({ secretRef }) => secretRef));
+  for (const { providerId, secretRef } of await vault.list()) {
+    if (named.has(secretRef)) continue;
+    const key = await vault.read(providerId, secretRef).catch(() => undefined);
+    if (key?.ownerUserId === boundUserId) await vault.deleteVersion(providerId, secretRef);
+  }
 };
 
 /** Earlier versions stored the built-in providers like the user's own. */

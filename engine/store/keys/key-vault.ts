@@ -9,6 +9,11 @@ export interface ProviderKey {
   readonly updatedAt: number;
 }
 
+export interface KeyVersion {
+  readonly providerId: string;
+  readonly secretRef: string;
+}
+
 /**
  * The phone's safe place for API keys. A key is never overwritten: `create` writes a new version, and the old one is
  * deleted once the state names the new one.
@@ -16,6 +21,8 @@ export interface ProviderKey {
 export interface KeyVault {
   /** Undefined for a version that does not exist; fails when the vault or the record cannot be read. */
   read(providerId: string, secretRef: string): Promise<ProviderKey | undefined>;
+  /** Every version that is stored, those of other accounts too. */
+  list(): Promise<readonly KeyVersion[]>;
   /** The key of the older, unversioned entry. */
   readLegacy(providerId: string): Promise<string | undefined>;
   /** Returns the new version's `secretRef`. */

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { doubaoProviderId } from "#engine/models/built-in/provider-table.ts";
 import { providerKeyScope } from "../records/provider-scope.ts";
 import { defaultSettings, type Settings } from "../records/settings.ts";
@@ -132,4 +132,19 @@ test("a start that cannot save takes back the keys it made", async () => {
   expect([vault.versions.size, vault.legacy.get(provider.id)]).toEqual([0, key.apiKey]);
   const { repository } = await openRepository(undefined, vault, storage);
   expect(await repository.getProviderConfig(provider.id)).toMatchObject({ apiKey: key.apiKey });
+});
+
+test("a key whose saving was cut off is removed at the next start, and no other account's", async () => {
+  const { repository, vault, restart } = await openRepository();
+  await repository.prepareSyncForUser("ada");
+  const { id } = await repository.saveProvider({ type: "openai", name: "Own", models: ["m"], apiKey: "kept" });
+  const cutOff = { apiKey: "cut off", scope: "scope", ownerUserId: "ada", updatedAt: 5 };
+  await vault.create(id, cutOff);
+  await vault.create("unsaved", cutOff);
+  await vault.create("theirs", { ...cutOff, apiKey: "theirs", ownerUserId: "bob" });
+  const next = await restart();
+  await vi.waitFor(() =>
+    expect(Array.from(vault.versions.values(), ({ apiKey }) => apiKey).sort()).toEqual(["kept", "theirs"]),
+  );
+  expect(await next.repository.getProviderConfig(id)).toMatchObject({ apiKey: "kept" });
 });

@@ -12,6 +12,7 @@ import * as receipts from "../cloud/merged-settings.ts";
 import type { PulledRow } from "../cloud/pulled-rows.ts";
 import * as sync from "../cloud/sync-snapshot.ts";
 import { type KeyChanges, withKeyChanges } from "../keys/key-changes.ts";
+import { removeStrayKeys } from "../keys/key-reconciliation.ts";
 import type { KeyVault } from "../keys/key-vault.ts";
 import type { CardAttachment } from "../records/attachment-record.ts";
 import type { MemoryScope } from "../records/memory-versions.ts";
@@ -67,7 +68,8 @@ export class WorkspaceRepository {
       if (changesKeys) await storage.save(loaded, repaired);
       return { state: repaired, stored: changesKeys ? repaired : loaded };
     });
-    // Left by versions that kept keys for the built-in providers. Nothing waits for it.
+    // Nothing waits for these two. The second are left by versions that kept keys for the built-in providers.
+    void attemptAction("清理未保存完的 API Key", () => removeStrayKeys(state, vault));
     void attemptAction("清理内置 Provider 的旧 Key", () =>
       Promise.all([...builtInProviderIds, legacyBuiltInProviderId].map((id) => vault.deleteAll(id))),
     );

@@ -1,5 +1,5 @@
 import { newId } from "#engine/shared/identifiers.ts";
-import type { KeyVault, ProviderKey } from "../keys/key-vault.ts";
+import type { KeyVault, KeyVersion, ProviderKey } from "../keys/key-vault.ts";
 
 /** A key vault in memory that can be told to fail. Versions stand under "<provider> <reference>". */
 export class MemoryVault implements KeyVault {
@@ -11,6 +11,13 @@ export class MemoryVault implements KeyVault {
   async read(providerId: string, secretRef: string): Promise<ProviderKey | undefined> {
     if (!this.readable) throw new Error("The vault is locked");
     return this.versions.get(`${providerId} ${secretRef}`);
+  }
+
+  async list(): Promise<readonly KeyVersion[]> {
+    return Array.from(this.versions.keys(), (name) => {
+      const [providerId = "", secretRef = ""] = name.split(" ");
+      return { providerId, secretRef };
+    });
   }
 
   async readLegacy(providerId: string): Promise<string | undefined> {
