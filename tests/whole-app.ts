@@ -67,6 +67,7 @@ export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise
       browser ??= launchBrowser();
       const storageState = guided ? undefined : { cookies: [], origins: [withoutGuide(server.url)] };
       const page = await (await browser).newPage({ ...screens[screen], colorScheme: theme, locale, storageState });
+      await page.addInitScript(removeNewerFeatures);
       const phone = new Phone(page, phones);
       await phone.page.goto(`${server.url}/?phone=${kind}`);
       await phone.started();
@@ -87,6 +88,24 @@ export const openWorld = async (...otherHosts: readonly EmulatedHost[]): Promise
       await rm(folder, { recursive: true });
     },
   };
+};
+
+/** Leaves the page without what the oldest web views lack that the build still promises to run in. */
+const removeNewerFeatures = (): void => {
+  const newer: readonly (readonly [owner: object, ...names: readonly PropertyKey[]])[] = [
+    [AbortSignal, "any"],
+    [Promise, "try", "withResolvers"],
+    [Array, "fromAsync"],
+    [Object, "groupBy"],
+    [Map, "groupBy"],
+    [Set.prototype, "union", "intersection", "difference", "symmetricDifference", "isSubsetOf", "isSupersetOf"],
+    [Object.getPrototypeOf(Object.getPrototypeOf([].values())), "map", "filter", "take", "drop", "flatMap", "toArray"],
+    [ReadableStream, "from"],
+    [ReadableStream.prototype, "values", Symbol.asyncIterator],
+    [Uint8Array, "fromBase64", "fromHex"],
+    [Uint8Array.prototype, "toBase64", "toHex"],
+  ];
+  for (const [owner, ...names] of newer) for (const name of names) Reflect.deleteProperty(owner, name);
 };
 
 /** What the page has stored where its guide for newcomers was closed before. */

@@ -14,7 +14,7 @@ import {
 } from "ai";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
-import { releasableSignal, yieldToPage } from "#engine/shared/async.ts";
+import { anySignal, releasableSignal, yieldToPage } from "#engine/shared/async.ts";
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
@@ -28,6 +28,9 @@ import { joinedDeltas } from "./joined-deltas.ts";
 import { toLibraryMessages } from "./library-messages.ts";
 
 // The client library comes with this file, so it is imported dynamically, when the first model is called.
+
+// Every call to the library needs it, and older web views lack it.
+AbortSignal.any ??= (signals) => anySignal(...signals);
 
 const ignore = (): void => undefined;
 
