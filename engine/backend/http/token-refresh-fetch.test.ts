@@ -9,6 +9,8 @@ describe("the time for a request", () => {
 
   test.each<[string, string, number, number]>([
     ["GET", "/rest/v1/nodes", 0, 30],
+    ["GET", "/rest/v1/nodes?select=id,updated_at,status", 0, 30],
+    ["GET", "/rest/v1/nodes?select=*&id=in.(a,b)", 0, 180],
     ["POST", "/rest/v1/nodes", 524_288, 30],
     ["POST", "/rest/v1/nodes", 524_289, 47],
     ["POST", "/rest/v1/nodes", 600_000, 49],

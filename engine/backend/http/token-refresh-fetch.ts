@@ -26,8 +26,9 @@ const bearerToken = (headers: Headers): string | null =>
 const maxTimeout = 180_000;
 
 const timeoutFor = async (url: string, { method = "GET", body }: RequestInit): Promise<number> => {
-  const path = new URL(url).pathname;
-  const downloads = method.toUpperCase() === "GET" && attachmentDownloadPath.test(path);
+  const { pathname: path, searchParams } = new URL(url);
+  const readsWholeCards = path.endsWith("/rest/v1/nodes") && searchParams.get("select") === "*";
+  const downloads = method.toUpperCase() === "GET" && (readsWholeCards || attachmentDownloadPath.test(path));
   if (downloads || isAttachmentUpload(method, path)) return maxTimeout;
   return restTimeoutForBody(await restBodyBytes(method, path, body));
 };

@@ -123,6 +123,27 @@ test.each<[string, Omit<FaultRule, "match">]>([
   }
 });
 
+test("a first sync that breaks off keeps the cards that came, and the next one asks for the rest", async () => {
+  const account = await openAccount(cloud);
+  await account.insert("canvases", { id: "canvas", title: "Tides", created_at: 1, updated_at: 1 });
+  const ids = Array.from({ length: 1_000 }, (_, index) => `card ${index}`);
+  await account.insert("nodes", ...ids.map((id) => cardRow(id)));
+  const { engine, workspace } = await openSyncDevice(cloud, account.userId);
+  const whole = { method: "GET", path: "/nodes?select=*" };
+  cloud.network.faults.add({ match: whole, times: 6 });
+  cloud.network.faults.add({ match: whole, drop: "after" });
+  expect(await engine.syncNow(true)).toMatchObject({ pulledChanges: true, error: expect.stringContaining("拉取") });
+  const kept = (await workspace.state()).nodes.length;
+  expect(kept).toBeGreaterThanOrEqual(600);
+
+  cloud.network.faults.clear();
+  await engine.pause();
+  engine.resume();
+  expect(await engine.syncNow(true)).toMatchObject({ error: null, pendingReason: null });
+  expect((await workspace.state()).nodes).toHaveLength(1_000);
+  expect(cloud.network.faults.received(whole)).toHaveLength((1_000 - kept) / 100);
+});
+
 test("what another device writes during a sync comes with the next one", async () => {
   const { account, device } = await openFullAccount();
   const written: string[] = [];

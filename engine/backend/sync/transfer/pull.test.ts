@@ -18,6 +18,12 @@ const fill = (userId: string, table: string, count: number, columns: Readonly<Re
   return cloud.backend.database.asService((sql) => sql.query(text, [userId]));
 };
 
+const snapshotOf = async (...pull: Parameters<typeof pullFullSnapshot>) => {
+  const { snapshot, failure } = await pullFullSnapshot(...pull);
+  expect(failure).toBeNull();
+  return snapshot;
+};
+
 const requests = () => cloud.network.faults.received().map(({ url }) => decodeURIComponent(new URL(url).pathname));
 
 test("20,000 cards come once each, whatever their ids and however many share a time", async () => {
@@ -26,7 +32,7 @@ test("20,000 cards come once each, whatever their ids and however many share a t
   const times = { created_at: "1", updated_at: "n / 400" };
   await fill(userId, "nodes", 20_000, { id, canvas_id: "'c'", status: "'done'", ...times });
   const { session } = await openDevice();
-  const { nodes } = await pullFullSnapshot(session, new Set(), null);
+  const { nodes } = await snapshotOf(session, new Set(), null);
   expect(nodes).toHaveLength(20_000);
   expect(new Set(nodes.map((node) => node.id)).size).toBe(20_000);
   expect(nodes[0]).toMatchObject({ canvas_id: "c", user_message: "" });
@@ -68,7 +74,7 @@ test("only cards that differ from the local ones are read in full", async () => 
   ];
   await insert("nodes", ...cases.map((entry) => entry.row));
   const { session } = await openDevice({ nodes: cases.flatMap(({ local }) => local ?? []) });
-  const { nodes } = await pullFullSnapshot(session, new Set(["forced"]), new Set(["nodes"]));
+  const { nodes } = await snapshotOf(session, new Set(["forced"]), new Set(["nodes"]));
   const wanted = cases.filter(({ isPulled }) => isPulled).map((entry) => entry.row.id);
   expect(nodes.map(({ id }) => id).toSorted()).toEqual(wanted.toSorted());
 });
@@ -77,9 +83,9 @@ test("null pulls every table, an empty set none", async () => {
   const { insert, openDevice } = await openAccount(cloud);
   await insert("settings", { key: "theme", value: "1", updated_at: 0 });
   const { session } = await openDevice();
-  expect((await pullFullSnapshot(session, new Set(), new Set())).settings).toEqual([]);
+  expect((await snapshotOf(session, new Set(), new Set())).settings).toEqual([]);
   expect(requests()).toEqual([]);
-  expect((await pullFullSnapshot(session, new Set(), null)).settings).toMatchObject([{ key: "theme", updated_at: 0 }]);
+  expect((await snapshotOf(session, new Set(), null)).settings).toMatchObject([{ key: "theme", updated_at: 0 }]);
   expect(new Set(requests()).size).toBe(7);
 });
 

@@ -11,6 +11,12 @@ import type { SyncSession } from "../sync-session.ts";
 
 export const syncPageSize = 500;
 
+export interface Pull {
+  readonly snapshot: CloudSnapshot;
+  /** Why some cards did not come; null when all did. Those that did are whole and can be merged. */
+  readonly failure: unknown;
+}
+
 /**
  * Reads the tables given, or all of them for null; the others stay empty. Of the cards, only those come that differ from
  * the ones here, and those forced.
@@ -19,9 +25,9 @@ export const pullFullSnapshot = async (
   session: SyncSession,
   forcedNodes: ReadonlySet<string>,
   tables: ReadonlySet<string> | null,
-): Promise<CloudSnapshot> => {
+): Promise<Pull> => {
   const { client } = session;
-  const ifWanted = async (table: string, pull: () => Promise<readonly Row[]>): Promise<readonly Row[]> =>
+  const ifWanted = async <Item>(table: string, pull: () => Promise<readonly Item[]>): Promise<readonly Item[]> =>
     tables === null || tables.has(table) ? pull() : [];
   const entity = (table: SyncedEntity) => ifWanted(table, () => pullEntity(client, table));
   const pulls = [
@@ -29,18 +35,21 @@ export const pullFullSnapshot = async (
     entity("providers"),
     // A key is passed over while its provider has another endpoint here. A provider that changes may need it again.
     tables?.has("providers") ? pullEntity(client, "provider_secrets") : entity("provider_secrets"),
-    ifWanted("nodes", () => pullChangedNodes(session, forcedNodes)),
+    ifWanted("nodes", () => findChangedCards(session, forcedNodes)),
     entity("memories"),
     entity("settings"),
     ifWanted("tombstones", () => pullTombstones(client)),
   ] as const;
   // No request may outlive the pull. Once all have ended, the first failure in this order is the one that counts.
   await Promise.allSettled(pulls);
-  const [canvases, providers, provider_secrets, nodes, memories, settings, tombstones] = await Promise.all(pulls);
+  const [canvases, providers, provider_secrets, changedCards, memories, settings, tombstones] =
+    await Promise.all(pulls);
+  // Last, as they may take minutes, and only with all the rest can they be merged.
+  const { nodes, failure } = await pullCards(client, changedCards);
   const snapshot = { canvases, providers, provider_secrets, nodes, memories, settings, tombstones };
-  if (!(await session.repo.read((state) => hasCardOfDeletedCanvas(state, snapshot)))) return snapshot;
+  if (!(await session.repo.read((state) => hasCardOfDeletedCanvas(state, snapshot)))) return { snapshot, failure };
   // Its canvas may have come back just before it, by an undo, after the canvases were read.
-  return { ...snapshot, canvases: await pullEntity(client, "canvases") };
+  return { snapshot: { ...snapshot, canvases: await pullEntity(client, "canvases") }, failure };
 };
 
 /** Every row of a table. */
@@ -53,29 +62,38 @@ export const pullTombstones = (client: BackendClient): Promise<readonly Row[]> =
 const nodeChunkSize = 100;
 const nodeChunksAtOnce = 3;
 
-/** Cards are long: first come the versions of all, then the cards that are needed. */
-const pullChangedNodes = async (
+/** The ids of the cards that are needed. Cards are long, so the versions of all come first. */
+const findChangedCards = async (
   { client, repo }: Pick<SyncSession, "client" | "repo">,
   forcedNodes: ReadonlySet<string>,
-): Promise<readonly Row[]> => {
+): Promise<readonly string[]> => {
   const versions = await pullEntity(client, "nodes", "id,updated_at,status");
   const local = await repo.getNodeVersions();
   // The app may have been closed before it noted that a card had arrived. Sent again, the card would meet itself.
   const queued = await repo.read(({ outbox }) => outbox.flatMap(({ entity, id }) => (entity === "nodes" ? id : [])));
   const forced = new Set([...forcedNodes, ...queued]);
-  const ids = versions
+  return versions
     .filter((row) => forced.has(String(row.id)) || nodeNeedsPull(row, local.get(String(row.id))))
     .map((row) => String(row.id));
+};
+
+const pullCards = async (
+  client: BackendClient,
+  ids: readonly string[],
+): Promise<{ readonly nodes: readonly Row[]; readonly failure: unknown }> => {
   const chunks = Array.from({ length: Math.ceil(ids.length / nodeChunkSize) }, (_, index) =>
     ids.slice(index * nodeChunkSize, (index + 1) * nodeChunkSize),
   );
-  const pulled = await mapWithConcurrency(chunks, nodeChunksAtOnce, async (chunk) =>
-    rowsOf(
-      await client.from("nodes").select("*").in("id", chunk).limit(nodeChunkSize),
-      stepFailure("拉取", "变化的 nodes"),
-    ),
+  const nodes: Row[] = [];
+  const pulls = mapWithConcurrency(chunks, nodeChunksAtOnce, async (chunk) => {
+    const response = await client.from("nodes").select("*").in("id", chunk).limit(nodeChunkSize);
+    nodes.push(...rowsOf(response, stepFailure("拉取", "变化的 nodes")));
+  });
+  const failure = await pulls.then(
+    () => null,
+    (error: unknown) => error,
   );
-  return pulled.flat();
+  return { nodes, failure };
 };
 
 /** Whether the cloud has another version of a card. One whose turn still runs is always read. */
