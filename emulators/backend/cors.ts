@@ -12,7 +12,7 @@ const allowed = {
   ].join(", "),
   "access-control-max-age": "600",
 };
-const exposed = "x-mos-storage-downloads, content-length, content-range";
+const exposed = "x-mos-storage-downloads, content-length, content-range, date";
 
 /** The native shells' pages, and pages served on this machine. */
 const appOrigin = /^(?:capacitor|https?):\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?::\d+)?$/;

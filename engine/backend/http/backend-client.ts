@@ -8,6 +8,7 @@ import { parseJson } from "#engine/store/records/json-values.ts";
 import { type AttachmentBucket, createAttachmentBucket } from "./attachment-bucket.ts";
 import { withoutSlash } from "./backend-routes.ts";
 import { fetchWithSignal } from "./fetch-guards.ts";
+import { learnServerTime } from "./server-clock.ts";
 
 /** One account's way to the hosted backend's tables, functions and files. Requests that fail are results, too. */
 export interface BackendClient {
@@ -75,7 +76,7 @@ export const createBackendClient = (options: BackendClientOptions): BackendClien
   const send = options.signal ? fetchWithSignal(authorizedFetch(options), options.signal) : authorizedFetch(options);
   const base = withoutSlash(options.url);
   // Whoever asks also decides about a repetition: the client's own would undo every time limit and back-off.
-  const rest = new PostgrestClient(`${base}/rest/v1`, { fetch: send, retry: false });
+  const rest = new PostgrestClient(`${base}/rest/v1`, { fetch: withServerTime(send), retry: false });
   return {
     from: (table) => ({
       select: (columns) => ownQuery(rest.from(table).select(columns)),
@@ -88,6 +89,15 @@ export const createBackendClient = (options: BackendClientOptions): BackendClien
     attachments: createAttachmentBucket(`${base}/storage/v1`, send),
   };
 };
+
+/** Only the tables let pages read when an answer was given, and no cache stands before them. */
+const withServerTime =
+  (send: typeof fetch): typeof fetch =>
+  async (input, init) => {
+    const response = await send(input, init);
+    learnServerTime(response.headers.get("date"));
+    return response;
+  };
 
 const authorizedFetch =
   ({ apiKey, accessToken, fetch: send }: BackendClientOptions): typeof fetch =>

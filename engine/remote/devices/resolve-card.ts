@@ -2,7 +2,7 @@ import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import type { AgentEngine } from "../commands/envelope.ts";
 import { type CardResolution, deviceFreshnessMs, type RemoteCanvas, type RemoteDevice } from "./device-records.ts";
 
-/** A heartbeat may also lie a little ahead: the clocks of phone and backend differ. */
+/** A heartbeat may also lie a little ahead: how far the clocks of phone and backend differ is known to a second or so. */
 export const isDeviceOnline = (device: RemoteDevice, now: number = Date.now()): boolean => {
   const age = now - Date.parse(device.last_seen);
   return device.enabled && age >= -deviceFreshnessMs && age < deviceFreshnessMs;

@@ -1,6 +1,13 @@
 import type { BackendClient, BackendQuery, Row } from "#engine/backend/http/backend-client.ts";
+import { serverClockAheadMs } from "#engine/backend/http/server-clock.ts";
 import type { RemoteDevice } from "../devices/device-records.ts";
 import { parseDevice } from "../devices/parse-device.ts";
+
+/** Whoever asks whether a computer is online has only the phone's own clock. */
+const byPhoneClock = (device: RemoteDevice | undefined): RemoteDevice | undefined => {
+  const seenAt = Date.parse(device?.last_seen ?? "") - serverClockAheadMs();
+  return device && Number.isFinite(seenAt) ? { ...device, last_seen: new Date(seenAt).toISOString() } : device;
+};
 
 type ReadRows = (query: (client: BackendClient) => BackendQuery<readonly Row[]>) => Promise<readonly Row[]>;
 
@@ -42,7 +49,9 @@ export class OnlineComputers {
     const listed = await this.#rows(since, isAtRest ? "id,last_seen" : wholeRow);
     const news = listed.filter(isNew);
     const whole = isAtRest && news.length > 0 ? await this.#rows(since, wholeRow, news) : news;
-    const read = new Map(whole.map((row) => [row.id, { lastSeen: row.last_seen, device: parseDevice(row) }]));
+    const read = new Map(
+      whole.map((row) => [row.id, { lastSeen: row.last_seen, device: byPhoneClock(parseDevice(row)) }]),
+    );
 
     const rows = listed.flatMap(({ id }) => {
       const row = read.get(id) ?? known.get(id);

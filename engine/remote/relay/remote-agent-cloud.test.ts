@@ -1,6 +1,8 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
+import { learnServerTime } from "#engine/backend/http/server-clock.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { RemoteCommand } from "../commands/envelope.ts";
+import { isDeviceOnline } from "../devices/resolve-card.ts";
 import { RelayWorld } from "../testing/relay-world.ts";
 import { ComputerRelay } from "./computer-relay.ts";
 import type { UploadableAttachment } from "./relay-attachments.ts";
@@ -125,6 +127,17 @@ test("all computers are listed that were seen in the last half minute", async ()
   expect(sent("remote_agent_devices")).toBe(2);
   await world.pass(31_000);
   expect(await world.until(relay.devices())).toEqual([]);
+});
+
+test.each([60_000, -60_000])("a phone whose clock is %i ms ahead finds its computers online", async (ahead) => {
+  const phone = new RemoteAgentCloud(
+    world.account(() => userId),
+    { now: () => Date.now() + ahead },
+  );
+  learnServerTime(new Date().toUTCString(), Date.now() + ahead);
+  onTestFinished(() => learnServerTime(new Date().toUTCString()));
+  const [found] = await world.until(phone.devices());
+  expect(found && isDeviceOnline(found, Date.now() + ahead)).toBe(true);
 });
 
 test("of computers at rest only what is new is read whole", async () => {

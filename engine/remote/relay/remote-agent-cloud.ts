@@ -1,4 +1,5 @@
 import type { BackendClient, BackendQuery, Row } from "#engine/backend/http/backend-client.ts";
+import { serverClockAheadMs } from "#engine/backend/http/server-clock.ts";
 import type { MemoryAttachment, RemoteAttachment } from "#engine/context/attachments/agent-attachments.ts";
 import type { Wait } from "#engine/shared/async.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
@@ -47,7 +48,12 @@ export class RemoteAgentCloud {
   async devices(): Promise<readonly RemoteDevice[]> {
     const userId = await this.#relay.userId();
     if (!userId) return [];
-    return this.#computers.list(userId, new Date(this.#now() - deviceFreshnessMs).toISOString());
+    const list = () =>
+      this.#computers.list(userId, new Date(this.#now() + serverClockAheadMs() - deviceFreshnessMs).toISOString());
+    const clockBefore = serverClockAheadMs();
+    const online = await list();
+    // The first answer of all tells how far the clocks are apart.
+    return Math.abs(serverClockAheadMs() - clockBefore) < deviceFreshnessMs / 6 ? online : list();
   }
 
   /** Null when the relay does not have it. */
