@@ -102,6 +102,7 @@ test("damaged rows are mended or left out, and take nothing else with them", asy
       { ...cardRow, usage_json: "{", position_json: '{"x":"far"}', attachments_json: "7", sources_json: "[null]" },
       { canvas_id: "canvas" },
       { ...cardRow, id: "bare", updated_at: "1e300" },
+      { ...cardRow, id: "for ever", updated_at: 8.64e15 },
     ],
     settings: [
       { key: "flaggedCards", value: "[]", updated_at: 10 },
@@ -111,9 +112,9 @@ test("damaged rows are mended or left out, and take nothing else with them", asy
     tombstones: [{ entity: "users", entity_id: "card", deleted_at: 99 }],
   });
   expect(await card("card")).toMatchObject({ usage: null, position: null, attachments: [], sources: [] });
-  expect((await state()).nodes).toHaveLength(2);
+  expect((await state()).nodes).toHaveLength(3);
   expect((await state()).settings).toMatchObject({ flaggedCards: {}, language: "en" });
-  expect((await state()).lastMutationAt).toBeLessThan(Number.MAX_SAFE_INTEGER);
+  expect((await state()).lastMutationAt).toBeLessThan(8.64e15);
 });
 
 test("choices of a built-in provider stay on their device", async () => {

@@ -17,8 +17,11 @@ export const timeOf = (value: unknown): number => {
   return Number.isInteger(time) && time > 0 && time <= latestDate ? time : 0;
 };
 
-/** The last time that a date can have. */
-const latestDate = 8.64e15;
+/**
+ * Far from the last time that a date can have, 8.64e15, which others may write for "never": all that this device changes
+ * after it has seen a time gets a later one, and other devices must take that too.
+ */
+const latestDate = 8e15;
 
 export const canvasFromRow = (row: PulledRow, local: Canvas | undefined): Canvas => ({
   id: textOf(row.id),
