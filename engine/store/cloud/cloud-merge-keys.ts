@@ -3,6 +3,7 @@ import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { secretMatches } from "../keys/key-vault.ts";
 import { replaceProviderKey } from "../keys/provider-keys.ts";
+import { nonNegativeSafeInteger } from "../records/node-usage.ts";
 import { providerKeyScope } from "../records/provider-scope.ts";
 import type { Provider, ProviderSecretMeta } from "../records/workspace-state.ts";
 import type { CloudMerge } from "./merge-state.ts";
@@ -14,7 +15,9 @@ export const mergeKeyRows = async (merge: CloudMerge, rows: readonly PulledRow[]
     const providerId = textOf(row.provider_id);
     if (isBuiltInProviderId(providerId)) continue;
     const updatedAt = timeOf(row.updated_at);
-    if (!providerId || updatedAt !== Number(row.updated_at)) throw createError(syncFailures.keyRowInvalid);
+    if (!providerId || nonNegativeSafeInteger(Number(row.updated_at)) === undefined) {
+      throw createError(syncFailures.keyRowInvalid);
+    }
     const provider = merge.draft.providers.get(providerId);
     if (!provider) continue;
     if (row.scope !== providerKeyScope(provider)) {
