@@ -46,10 +46,15 @@ export const captureSpeech = async (
     await untilAborted(ended, signal);
   } finally {
     releaseMicrophone(microphone);
-    // An open port keeps the closed context, and all that listens to it.
-    processor?.port.close();
+    if (processor) closePort(processor);
     void context.close();
   }
+};
+
+/** Browsers keep the node of a closed context, and with an open port all that its listener knows, such as the microphone. */
+const closePort = ({ port }: AudioWorkletNode): void => {
+  port.onmessage = null;
+  port.close();
 };
 
 type ProcessorMessage = { readonly capturing: true } | { readonly bytes: ArrayBuffer } | { readonly end: true };

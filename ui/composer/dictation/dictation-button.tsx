@@ -1,5 +1,6 @@
 import { type MouseEvent, useEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { keepFieldFocused } from "../keyboard/keep-keyboard-open.ts";
 import type { DictationController, DictationPhase } from "./use-dictation.ts";
@@ -10,7 +11,10 @@ export const DictationButton = ({ available, phase, toggle }: DictationControlle
   const { t } = useLanguage();
   const isKeyboardHidden = useKeyboardHidden();
   const label = t(...labels[phase]);
+  // The press that ends a recording is easily made twice, and the second would throw away all that was said.
+  const isSettled = useSettledMeaning(phase === "transcribing" ? "call off" : "speak");
   const press = ({ currentTarget }: MouseEvent<HTMLButtonElement>): void => {
+    if (!isSettled()) return;
     // The field may still have the focus, and would bring the keyboard back as soon as text arrives.
     if (isKeyboardHidden.current) currentTarget.focus({ preventScroll: true });
     toggle();
