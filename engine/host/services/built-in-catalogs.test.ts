@@ -56,3 +56,13 @@ test("a vendor that shares its route with others may turn out to have no models"
   expect(modelsOf(catalogs, doubaoProviderId)).toEqual(["doubao-seed-2-1-pro"]);
   await expect(catalogs.refreshModels("own")).rejects.toThrow("只有客户端内置 Provider 支持自动获取模型");
 });
+
+test("a refresh that no vendor answers fails, and changes no list", async () => {
+  const catalogs = await open();
+  await catalogs.runBuiltInCatalogRefresh();
+  const before = catalogs.providers();
+  faults.clear();
+  faults.add({ match: {}, response: { status: 503 } });
+  await expect(catalogs.runBuiltInCatalogRefresh()).rejects.toThrow("HTTP 503");
+  expect(catalogs.providers()).toEqual(before);
+});

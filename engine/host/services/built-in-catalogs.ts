@@ -1,6 +1,6 @@
 import { providerFailures } from "#engine/language/failures/provider-failures.ts";
-import { arkVendorProviderIds, builtInProviderIds } from "#engine/models/built-in/provider-table.ts";
-import { fetchArkVendorModels, fetchBuiltInModels } from "#engine/models/catalog/model-listing.ts";
+import { arkVendorProviderIds, builtInProviderIds, doubaoProviderId } from "#engine/models/built-in/provider-table.ts";
+import { fetchArkVendorModels, fetchBuiltInModels, missingAnswer } from "#engine/models/catalog/model-listing.ts";
 import { buildManagedProvider, type ManagedProvider } from "#engine/models/providers/managed-providers.ts";
 import { timeoutSignal } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
@@ -32,7 +32,7 @@ export class BuiltInCatalogs {
     return builtInProviderIds.map((id) => this.#provider(id)).filter(({ baseUrl }) => baseUrl !== "");
   }
 
-  /** Asks every vendor anew; one that does not answer keeps its list. Fails only while nobody is signed in. */
+  /** Asks every vendor anew; one that does not answer keeps its list. Fails while nobody is signed in, or when none does. */
   runBuiltInCatalogRefresh(): Promise<void> {
     this.#refreshing ??= this.#refreshBuiltInCatalogs().finally(() => {
       this.#refreshing = null;
@@ -62,14 +62,16 @@ export class BuiltInCatalogs {
     const token = await this.#accessToken();
     const ownRoutes = builtInProviderIds.filter((id) => !arkVendorProviderIds.includes(id));
     const outcomes = await Promise.allSettled([
-      fetchArkVendorModels(token, timeoutSignal(listingLimitMs)).then(arkLists),
-      ...ownRoutes.map((id) => fetchList(id, token)),
+      fetchArkVendorModels(token, timeoutSignal(listingLimitMs))
+        .then(arkLists)
+        .then(unlessRemembered(doubaoProviderId)),
+      ...ownRoutes.map((id) => fetchList(id, token).then(unlessRemembered(id))),
     ]);
     const found = outcomes.flatMap((outcome) => (outcome.status === "fulfilled" ? [outcome.value] : []));
-    if (found.length > 0) await this.#keep(Object.assign({}, ...found));
-    if (found.length < outcomes.length) {
-      console.warn("部分内置模型目录刷新失败，将保留上次成功缓存并在下次读取时重试");
-    }
+    const [failure] = outcomes.filter((outcome) => outcome.status === "rejected");
+    if (failure) console.warn("部分内置模型目录刷新失败，将保留上次成功缓存并在下次读取时重试");
+    if (failure && found.length === 0) throw failure.reason;
+    await this.#keep(Object.assign({}, ...found));
   }
 
   async #keep(lists: BundledModelLists): Promise<void> {
@@ -81,6 +83,14 @@ export class BuiltInCatalogs {
 const fetchList = async (providerId: string, token: string): Promise<BundledModelLists> => ({
   [providerId]: await fetchBuiltInModels(providerId, token, timeoutSignal(listingLimitMs)),
 });
+
+const unlessRemembered =
+  (providerId: string) =>
+  (lists: BundledModelLists): BundledModelLists => {
+    const reason = missingAnswer(providerId);
+    if (reason !== undefined) throw reason;
+    return lists;
+  };
 
 /** The providers of the Ark route are listed together: one that has no models now is not among those found. */
 const arkLists = (found: ReadonlyMap<string, readonly string[]>): BundledModelLists =>

@@ -1,3 +1,5 @@
+import { providerFailures } from "#engine/language/failures/provider-failures.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { BuiltInProviderEntry, ProxySlug } from "../built-in/provider-table.ts";
 import type { CatalogReasoning } from "../effort/effort-levels.ts";
@@ -18,8 +20,8 @@ export const cachedCatalog = (baseUrl: string): CachedCatalog | undefined => cat
 
 /** The fetches under way, by route: whoever asks meanwhile shares the outcome. */
 const catalogRequests = new Map<string, Promise<ModelCatalog | undefined>>();
-/** The routes that failed lately, and until when they are left alone, on a clock that nobody sets back. */
-const catalogBackoff = new Map<string, number>();
+/** The routes that failed lately, why, and until when they are left alone, on a clock that nobody sets back. */
+const catalogBackoff = new Map<string, { readonly until: number; readonly reason: unknown }>();
 const catalogFetchBackoffMs = 30_000;
 
 /** The route's present catalogue; while it cannot be had, the last good one. Never fails. */
@@ -29,7 +31,7 @@ export const fetchModelCatalog = async (
   signal?: AbortSignal,
 ): Promise<ModelCatalog | undefined> => {
   const route = routeOf(baseUrl);
-  if (performance.now() < (catalogBackoff.get(route) ?? 0)) return catalogCache.get(route)?.catalog;
+  if (performance.now() < (catalogBackoff.get(route)?.until ?? 0)) return catalogCache.get(route)?.catalog;
   const running = catalogRequests.get(route);
   if (running) return running;
   const request = requestCatalog(route, slug, accessToken, signal).finally(() => catalogRequests.delete(route));
@@ -44,16 +46,21 @@ const requestCatalog = async (
   signal: AbortSignal | undefined,
 ): Promise<ModelCatalog | undefined> => {
   try {
-    const response = await getFromModelProxy(`${route}/catalog`, accessToken, signal, (status) => `HTTP ${status}`);
+    const response = await getFromModelProxy(`${route}/catalog`, accessToken, signal, (status) =>
+      failureText(providerFailures.builtInListRefused, { status }),
+    );
     const catalog = isPlainObject(response) ? validateModelCatalog(response.catalog, slug) : undefined;
-    if (!catalog) throw new Error("Invalid catalogue");
+    if (!catalog) throw createError(providerFailures.builtInListInvalid);
     catalogCache.set(route, { baseUrl: route, catalog });
     catalogBackoff.delete(route);
-  } catch {
-    catalogBackoff.set(route, performance.now() + catalogFetchBackoffMs);
+  } catch (reason) {
+    catalogBackoff.set(route, { until: performance.now() + catalogFetchBackoffMs, reason });
   }
   return catalogCache.get(route)?.catalog;
 };
+
+/** Why the route did not give its catalogue when it was last asked; undefined when it did. */
+export const catalogFailure = (baseUrl: string): unknown => catalogBackoff.get(routeOf(baseUrl))?.reason;
 
 /** Takes a stored catalogue into memory unless a newer one is there. Returns the stored one when it is valid. */
 export const adoptCachedCatalog = (

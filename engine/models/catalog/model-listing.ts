@@ -10,7 +10,7 @@ import {
   requireBuiltInProvider,
 } from "../built-in/provider-table.ts";
 import { modelVendorOf } from "../model-vendors.ts";
-import { catalogModels, fetchModelCatalog } from "./model-catalog.ts";
+import { cachedCatalog, catalogFailure, catalogModels, fetchModelCatalog } from "./model-catalog.ts";
 import {
   groupDatedModels,
   groupGeminiModels,
@@ -58,6 +58,15 @@ export const fetchArkVendorModels = async (
   });
   const lists = arkVendorProviders.map((entry) => [entry.id, arkVendorModels(entry, listing)] as const);
   return new Map(lists.filter(([, ids]) => ids.length > 0));
+};
+
+/**
+ * Why the models of a provider, as just fetched, are only what was known before. Undefined when they came from its vendor.
+ */
+export const missingAnswer = (providerId: string): unknown => {
+  const { baseUrl, slug } = requireBuiltInProvider(providerId);
+  const hasListing = !cachedCatalog(baseUrl) && !catalogOnlySlugs.has(slug);
+  return hasListing ? undefined : catalogFailure(baseUrl);
 };
 
 const requireAccount = (accessToken: string): void => {

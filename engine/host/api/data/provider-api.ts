@@ -29,7 +29,7 @@ export const createProviderApi = ({
   return {
     list,
 
-    /** The same, after the built-in ones were asked for their models. Fails while nobody is signed in. */
+    /** The same, after the built-in ones were asked for their models. Fails while nobody is signed in, or when none answers. */
     refreshOnStartup: async (): Promise<readonly ListedProvider[]> => {
       await catalogs.runBuiltInCatalogRefresh();
       return list();
