@@ -242,14 +242,17 @@ test("a call in one piece ends with a stop or a long silence, though the phone's
   const stop = new AbortController();
   const stopped = client.generateModelTurn({ ...thanks, abortSignal: stop.signal });
   const [stalled, tested] = [client.generateModelTurn(thanks), client.testProviderConnection(moonshot, "kimi")];
-  await expect.poll(() => send.mock.calls.length).toBe(3);
+  const loading = client.testProviderConnection(own("ollama"), "qwen3");
+  await expect.poll(() => send.mock.calls.length).toBe(4);
   stop.abort();
   await expect(stopped).rejects.toMatchObject({ name: "AbortError" });
   vi.advanceTimersByTime(minute);
   expect(await tested).toMatchObject({ ok: false, fault: "silent" });
+  expect(await Promise.race([loading, Promise.resolve("still waiting")])).toBe("still waiting");
   vi.advanceTimersByTime(15 * minute);
   await expect(stalled).rejects.toThrow(genericModelErrorMessage);
-  expect(send).toHaveBeenCalledTimes(3);
+  expect(await loading).toMatchObject({ ok: false, fault: "silent" });
+  expect(send).toHaveBeenCalledTimes(4);
 });
 
 const event = (delta: object): string => `data: ${JSON.stringify({ choices: [{ index: 0, delta }] })}\n\n`;

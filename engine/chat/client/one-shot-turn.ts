@@ -42,8 +42,11 @@ export const generatePromptText = async (http: WebViewHttp, { prompt, ...request
   return text;
 };
 
-/** Somebody watches a test, and a wrong address on a local network may never answer. */
-const maxTestMs = 60_000;
+/**
+ * Somebody watches a test, and a wrong address may never answer. But a computer of the user's own may first have to load
+ * the model, which takes minutes.
+ */
+const maxTestMs = ({ type }: ResolvedProviderConfig): number => (type === "ollama" ? 300_000 : 60_000);
 
 /** Whether one of the model's candidates answers at all. */
 export const testProviderConnection = async (
@@ -60,7 +63,7 @@ export const testProviderConnection = async (
         await generateWithArkThinking(provider, { model, messages, abortSignal, maxOutputTokens: 16 }, "off");
       };
       return tryCandidates(modelCandidates(provider, modelId), attempt, { signal: abortSignal });
-    }, maxTestMs);
+    }, maxTestMs(provider));
     return { ok: true, message: failureText(providerFailures.connected) };
   } catch (error) {
     return { ok: false, message: genericModelErrorMessage, fault: connectionFault(error, provider.apiKey) };
