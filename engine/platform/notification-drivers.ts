@@ -11,6 +11,8 @@ export interface SystemNotification {
   readonly silent: boolean;
   /** Shown even while the app is in the foreground. */
   readonly foreground?: boolean;
+  /** Heeded by iPhones: joins the list without lighting up the screen. */
+  readonly interruptionLevel?: "passive";
   readonly autoCancel: boolean;
   readonly isExactNotification: boolean;
 }

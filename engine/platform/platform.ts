@@ -103,6 +103,8 @@ export interface SavedFile {
 }
 
 export interface FileDriver {
+  /** The largest file that `openAttachment` takes, where the phone itself sets a limit. */
+  readonly maxOpenedBytes?: number;
   /** `save`, `preview` and their progress exist on Android only. */
   readonly transfers: {
     save(file: TransferredFile): Promise<SavedFile>;

@@ -45,6 +45,7 @@ const plugins: Readonly<Record<string, Methods>> = {
     ios: "setSynchronizeKeychain",
   },
   StatusBar: { both: "setStyle" },
+  SystemBars: { both: "setStyle" },
 
   // The app's own.
   AttachmentFilePicker: { ios: "pick" },

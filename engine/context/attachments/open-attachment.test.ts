@@ -6,11 +6,12 @@ const bytes = new TextEncoder().encode("Hello");
 
 test("a phone gets the file under its own name alone", async () => {
   const openAttachment = vi.fn(async () => ({ uri: "file:1" }));
-  const phone = { files: { transfers: null, openAttachment, open: async () => undefined } };
+  const phone = { files: { maxOpenedBytes: 5, transfers: null, openAttachment, open: async () => undefined } };
   expect(await openAttachmentBytes(phone, "../../notes/a\u0000.txt", "text/plain", bytes)).toEqual({ uri: "file:1" });
   expect(openAttachment.mock.calls).toEqual([[{ name: "a.txt", data: btoa("Hello"), open: true }]]);
-  const tooLarge = new Uint8Array(64 * 1_048_576 + 1);
-  await expect(openAttachmentBytes(phone, "a", "text/plain", tooLarge)).rejects.toThrow("Attachment unavailable");
+  await expect(openAttachmentBytes(phone, "a", "text/plain", new Uint8Array(6))).rejects.toThrow(
+    "Attachment unavailable",
+  );
 });
 
 test.each([

@@ -30,7 +30,7 @@ export const openAttachmentBytes = async (
   bytes: Uint8Array,
   open = true,
 ): Promise<SavedFile> => {
-  if (bytes.length > maxOpenedBytes) throw createError(attachmentFailures.notOpened);
+  if (bytes.length > (files?.maxOpenedBytes ?? maxOpenedBytes)) throw createError(attachmentFailures.notOpened);
   // The name may come from another device, and the phone makes a path of it.
   const fileName = sanitizeAttachmentName(name, "attachment");
   if (!files) {

@@ -58,7 +58,8 @@ const startPhone = async () => {
     schedule: async (notification) => {
       if (!channels.has(notification.channelId)) return;
       shown.set(notification.id, notification);
-      effects.push(`system ${notification.sound ?? "quiet"}${notification.foreground ? " foreground" : ""}`);
+      const { sound = "quiet", foreground, interruptionLevel } = notification;
+      effects.push(["system", sound, !foreground && "unless open", interruptionLevel].filter(Boolean).join(" "));
     },
     deliveredIds: async () => {
       await pass("delivered");
@@ -132,8 +133,8 @@ const situations = [
     foreground: true,
     covered: true,
     pushed: true,
-    active: ["interface: silent", "system mos_done.wav foreground"],
-    inactive: ["system mos_done.wav foreground"],
+    active: ["interface: silent", "system mos_done.wav"],
+    inactive: ["system mos_done.wav"],
   },
   {
     app: "in the background",
@@ -238,7 +239,7 @@ describe("what comes again", () => {
       "interface: silent",
       "system mos_done.wav",
       "interface: silent",
-      "system quiet",
+      "system quiet passive",
       "interface: silent",
     ]);
     expect([...shown.values()]).toMatchObject([{ title: "Mossferry · 新回复", body: "Paris, in France." }]);

@@ -187,7 +187,7 @@ export class NotificationService {
     if (isVisible) {
       if (!this.#workspaceActive && userId) await account?.notify?.(userId, announced, volume);
     } else if (toasts && isPermitted && !this.#isPushed(notice)) {
-      const options = { id: nextNotificationId(), userId, audible: sounds, foreground: this.#inForeground };
+      const options = { id: nextNotificationId(), userId, audible: sounds };
       await attemptAction("显示系统通知", () => this.#schedule(current, options));
     }
   }
@@ -245,11 +245,15 @@ export class NotificationService {
     return this.#remoteDelivery && !this.#inForeground && isSent;
   }
 
-  async #schedule(notice: ConversationNotice, options: Omit<NotificationOptions, "english">): Promise<void> {
-    const notification = systemNotification(notice, { ...options, english: this.#english });
+  async #schedule(
+    notice: ConversationNotice,
+    options: Omit<NotificationOptions, "english" | "isUnseen">,
+  ): Promise<void> {
+    const isUnseen = !this.#isVisible();
+    const notification = systemNotification(notice, { ...options, isUnseen, english: this.#english });
     await this.#services.driver?.schedule(notification);
-    const { id, userId, foreground } = options;
-    this.#shown.set(notice.id, { id, userId, foreground, body: notification.body });
+    const { id, userId } = options;
+    this.#shown.set(notice.id, { id, userId, body: notification.body });
   }
 
   /** Puts a newer preview into the notification that is on show, without a sound. */
@@ -265,7 +269,7 @@ export class NotificationService {
     const settings = await this.#settingsFor(notice);
     if (!settings || userId !== shown.userId) return;
     if (isReadReceipt(ownField(settings.conversationReadReceipts, notice.nodeId))) return;
-    await this.#schedule(notice, { ...shown, audible: false });
+    await this.#schedule(notice, { ...shown, audible: false, isUpdate: true });
   }
 
   async #openTapped({ id, actionId, extra }: NotificationAction): Promise<void> {
@@ -289,7 +293,6 @@ export class NotificationService {
 interface ShownNotification {
   readonly id: number;
   readonly userId: string | undefined;
-  readonly foreground: boolean;
   readonly body: string;
 }
 

@@ -9,13 +9,15 @@ export interface NotificationOptions {
   readonly userId: string | undefined;
   readonly english: boolean;
   readonly audible: boolean;
-  /** To be shown although the app is in the foreground. */
-  readonly foreground: boolean;
+  /** The user does not see the app, which may be in the foreground all the same: under the browser, or under a call. */
+  readonly isUnseen: boolean;
+  /** Replaces an earlier notification without alerting anew. */
+  readonly isUpdate?: boolean;
 }
 
 export const systemNotification = (
   notice: ConversationNotice,
-  { id, userId, english, audible, foreground }: NotificationOptions,
+  { id, userId, english, audible, isUnseen, isUpdate }: NotificationOptions,
 ): SystemNotification => {
   const text = noticeText(notice.kind, english);
   const sound = notice.kind === "approval" ? "input" : notice.kind;
@@ -26,7 +28,8 @@ export const systemNotification = (
     extra: { conversationNotice: notice, ...(userId && { userId }) },
     ...(audible ? { channelId: soundChannelId(sound), sound: soundFile(sound) } : { channelId: quietChannelId }),
     silent: true,
-    ...(foreground && { foreground }),
+    ...(isUnseen && { foreground: true }),
+    ...(isUpdate && { interruptionLevel: "passive" }),
     autoCancel: true,
     isExactNotification: false,
   };

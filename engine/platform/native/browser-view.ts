@@ -20,11 +20,13 @@ export const createBrowserView = (
   }).catch(ignore);
   return {
     openExternalUrl: async (url) => {
+      const wasCovered = covered;
       covered = true;
       try {
         await browser.open({ url });
       } catch (error) {
-        uncover();
+        // An iPhone opens no second page over the first one.
+        covered = wasCovered;
         throw error;
       }
       return true;

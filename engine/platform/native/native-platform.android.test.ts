@@ -18,6 +18,7 @@ const phone = await startOnPhone("android", {
   "SecureStorage.internalGetItem": { data: '"sk-1"' },
   "SecureStorage.internalSetItem": undefined,
   "StatusBar.setStyle": undefined,
+  "SystemBars.setStyle": undefined,
   "SyncDiagnostics.write": undefined,
   "ThemeBridge.setTheme": undefined,
   "UpdateBridge.getProgress": { progress: { phase: "downloading" } },
@@ -39,6 +40,7 @@ test("plugins get exactly the options they know", async () => {
   expect(phone.taken()).toEqual([
     ["SyncDiagnostics.write", { message: "{}" }],
     ["StatusBar.setStyle", { style: "DARK" }],
+    ["SystemBars.setStyle", { style: "DARK" }],
     ["ThemeBridge.setTheme", { light: false }],
     ["Haptics.impact", { style: "LIGHT" }],
     ["ChatBackground.begin", { id: "turn" }],

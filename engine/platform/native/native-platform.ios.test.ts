@@ -2,14 +2,15 @@
 import { expect, test } from "vitest";
 import { startOnPhone } from "./testing/fake-bridge.ts";
 
-const phone = await startOnPhone("ios", {
+const answers: Record<string, unknown> = {
   "AttachmentMediaPicker.pick": { files: [{ name: "a.png", type: "image/png", data: "AA==" }] },
   "Browser.open": undefined,
   "Keyboard.setStyle": undefined,
   "NotificationSoundBridge.play": undefined,
   "PushEnvironment.getEnvironment": { environment: "production" },
   "SafeAreaBridge.getInsets": { top: 47, right: 0, bottom: 34, left: 0 },
-});
+};
+const phone = await startOnPhone("ios", answers);
 const { platform } = phone;
 
 test("is a phone with what iOS has, and without what only Android has", () => {
@@ -39,6 +40,10 @@ test("the plugins of its own answer", async () => {
 test("the system browser's view lies inside the app and still covers it when the app comes back to the front", async () => {
   await platform.openExternalUrl("https://example.org/");
   phone.send("App.appStateChange", { isActive: true });
+  expect(platform.overlay.covered).toBe(true);
+  // As a link tapped twice: the page that is open stays.
+  answers["Browser.open"] = new Error("Unable to display URL");
+  await expect(platform.openExternalUrl("https://example.org/")).rejects.toThrow("Unable to display URL");
   expect(platform.overlay.covered).toBe(true);
   phone.send("Browser.browserFinished", undefined);
   expect(platform.overlay.covered).toBe(false);

@@ -1,16 +1,18 @@
 import { SecureStorage } from "@aparajita/capacitor-secure-storage";
 import { App } from "@capacitor/app";
 import { Browser } from "@capacitor/browser";
+import { SystemBars, SystemBarsStyle } from "@capacitor/core";
 import { Haptics, ImpactStyle } from "@capacitor/haptics";
 import { Keyboard, KeyboardStyle } from "@capacitor/keyboard";
 import { StatusBar, Style } from "@capacitor/status-bar";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import type {
   AppLifecycle,
   FileDriver,
   FilePickers,
   Platform,
   SafeArea,
-  SystemBars,
+  SystemBars as SystemBarsDriver,
   UpdateDriver,
 } from "../platform.ts";
 import { createNativeSecureStore } from "../secure-store.ts";
@@ -62,10 +64,16 @@ const appLifecycle = (name: NativeName): AppLifecycle => ({
   onActiveChange: (listener) => toUnsubscribe(App.addListener("appStateChange", ({ isActive }) => listener(isActive))),
 });
 
-const systemBars = (name: NativeName): SystemBars => {
+const systemBars = (name: NativeName): SystemBarsDriver => {
   const navigationBar = name === "android" ? ownPlugin("ThemeBridge") : null;
   return {
-    setStatusBarTheme: (theme) => StatusBar.setStyle({ style: theme === "dark" ? Style.Dark : Style.Light }),
+    setStatusBarTheme: async (theme) => {
+      await StatusBar.setStyle({ style: theme === "dark" ? Style.Dark : Style.Light });
+      // Android has both plugins, and this one puts its own style back whenever the phone is turned.
+      if (name === "android") {
+        await SystemBars.setStyle({ style: theme === "dark" ? SystemBarsStyle.Dark : SystemBarsStyle.Light });
+      }
+    },
     setKeyboardTheme:
       name === "ios"
         ? (theme) => Keyboard.setStyle({ style: theme === "dark" ? KeyboardStyle.Dark : KeyboardStyle.Light })
@@ -103,6 +111,8 @@ const updateDriver = (): UpdateDriver => {
 const fileDriver = (name: NativeName): FileDriver => {
   const bridge = ownPlugin("FileDownloadBridge");
   return {
+    // Android takes such a file apart in the app's own memory, which holds little more: the app would end.
+    ...(name === "android" && { maxOpenedBytes: 24 * mebibyte }),
     transfers:
       name === "android"
         ? {

@@ -34,6 +34,24 @@ export const installDeviceState = (bridge: PluginBridge, firstInsets: Partial<In
       statusBar = requiredText(options, "style", "Style must be provided");
     },
   });
+  let barStyle = "DEFAULT";
+  const setBars = (): void => {
+    const isDark = barStyle === "DEFAULT" ? matchMedia("(prefers-color-scheme: dark)").matches : barStyle === "DARK";
+    barStyle = isDark ? "DARK" : "LIGHT";
+    statusBar = barStyle;
+    navigationBar = isDark ? "dark" : "light";
+  };
+  bridge.addPlugin("SystemBars", {
+    setStyle: ({ style }) => {
+      barStyle = String(style);
+      setBars();
+    },
+  });
+  if (isAndroid) {
+    // Also on an Android phone the style is the phone's own until the app sets one, and comes back at each turn.
+    setBars();
+    matchMedia("(orientation: portrait)").addEventListener("change", setBars);
+  }
   bridge.addPlugin("Keyboard", {
     setStyle: (options) => {
       keyboard = requiredText(options, "style", "Style must be provided");

@@ -1,6 +1,6 @@
 import type { Platform } from "../../platform.ts";
 
-/** A bridge that records what reaches the native side, and answers from a table. */
+/** A bridge that records what reaches the native side, and answers from a table, in which an error is a refusal. */
 export interface FakeBridge {
   readonly platform: Platform;
   /** The calls since the last look, as "Plugin.method" with their options. */
@@ -24,7 +24,9 @@ export const startOnPhone = async (
       PluginHeaders: pluginHeaders(Object.keys(answers)),
       nativePromise: async (plugin: string, method: string, options: unknown) => {
         calls.push([`${plugin}.${method}`, options]);
-        return answers[`${plugin}.${method}`];
+        const answer = answers[`${plugin}.${method}`];
+        if (answer instanceof Error) throw answer;
+        return answer;
       },
       nativeCallback: (
         plugin: string,
