@@ -1,5 +1,6 @@
 import type { Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { FaultRule } from "#emulators/network/faults.ts";
 import { openAgent } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
@@ -14,7 +15,7 @@ const upload = { method: "POST", path: "/storage/v1/object/attachments" };
 const notes = { name: "notes.txt", mimeType: "text/plain", buffer: Buffer.from("The moon") };
 
 /** Somebody has just sent a message with a file to an agent, and its upload takes its time. */
-const sendWithFile = async (delayMs: number) => {
+const sendWithFile = async (fault: Omit<FaultRule, "match">) => {
   const agent = await openAgent(world, "Codex");
   const { page, button, field, answer } = agent;
   page.setDefaultTimeout(15_000);
@@ -26,7 +27,7 @@ const sendWithFile = async (delayMs: number) => {
   };
   await attach();
   await field.fill("Deploy the release");
-  world.network.faults.add({ match: upload, delayMs });
+  world.network.faults.add({ match: upload, ...fault });
   await button("Send").tap();
   await stateOf(answer, "Uploading attachments").waitFor();
   return agent;
@@ -35,7 +36,7 @@ const sendWithFile = async (delayMs: number) => {
 const stateOf = (turn: Locator, text: string) => turn.locator(".detail-state", { hasText: text });
 
 test("a message goes on when the app was ended during its upload, and again before its computer took it, and runs once", async () => {
-  const { computer, phone, answer } = await sendWithFile(60_000);
+  const { computer, phone, answer } = await sendWithFile({ delayMs: 60_000 });
   world.network.faults.clear();
   computer.misbehave({ isFrozen: true });
   for (let start = 0; start < 2; start += 1) {
@@ -48,4 +49,19 @@ test("a message goes on when the app was ended during its upload, and again befo
   await expect
     .poll(async () => (await phone.workspace()).flatMap(({ cards }) => cards.map(({ userMessage }) => userMessage)))
     .toEqual([expect.stringContaining("Deploy the release")]);
+});
+
+test("a message whose upload fails behind another account is there afterwards, and comes back into its field", async () => {
+  const response = { status: 413, body: { message: "Too large" } };
+  const { phone, page, field, answer, button } = await sendWithFile({ delayMs: 5_000, response });
+  const [first = ""] = await page.evaluate(async () => (await api.auth.accounts()).map(({ userId }) => userId));
+  const other = await world.backend.auth.accounts.create();
+  await phone.signIn(other.email, "add-account");
+  await expect.poll(() => world.network.faults.received(upload).map(({ status }) => status)).toContain(413);
+  // Its own result is refused, as that of every call that a switch outlives.
+  await page.evaluate((userId) => api.auth.switchAccount(userId).catch(() => undefined), first);
+  await answer.getByText("Too large").waitFor();
+  await button("Dismiss failed send").tap();
+  await expect.poll(() => field.inputValue()).toBe("Deploy the release");
+  await page.getByText("notes.txt").first().waitFor();
 });
