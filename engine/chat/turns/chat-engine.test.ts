@@ -264,18 +264,32 @@ test("a canvas is not named after its second message, even if the first is gone 
   expect(generatePromptText).not.toHaveBeenCalled();
 });
 
-test("a failure to save is told and ends the turn, and a stop saves what there was", async () => {
-  const chat = await openChat({});
-  const { services, engine } = chat;
-  vi.spyOn(services.repo, "finishNode").mockRejectedValue(new Error("The disk is full"));
-  vi.spyOn(services.repo, "failNode").mockRejectedValueOnce(new Error("The disk is still full"));
-  const { id: nodeId } = await ask(chat);
-  const failure = { message: "The disk is full", cancelled: false, assistantMessage: "The moon pulls." };
-  expect(chat.told.at(-1)).toEqual(["nodeError", expect.objectContaining({ nodeId, canvasId: "canvas", ...failure })]);
-  expect(chat.leases.size).toBe(0);
-  await engine.cancel(nodeId);
-  const saved = { status: "cancelled", assistantMessage: "The moon pulls." };
-  expect(await chat.repository.getNode(nodeId)).toMatchObject(saved);
+test.each([
+  ["saved by itself once there is room", null, "done"],
+  ["saved by a stop", "stop", "cancelled"],
+  ["forgotten with its card", "delete", undefined],
+] as const)("an answer that ends while the device is full is told, and %s", async (_, act, status) => {
+  vi.useFakeTimers();
+  const chat = await openChat({
+    streamModelTurn: async (request) => {
+      const full = new Error("ExecuteSet: database or disk is full (code 13 SQLITE_FULL)");
+      vi.spyOn(chat.storage, "save").mockRejectedValue(full);
+      await modelThatSays("The moon pulls.")(request);
+    },
+  });
+  const { engine, repository, storage, told, leases } = chat;
+  const { nodeId } = await engine.send(question);
+  await vi.advanceTimersByTimeAsync(5_000);
+  const failure = { message: "设备存储空间不足", cancelled: false, assistantMessage: "The moon pulls." };
+  expect(told.at(-1)).toEqual(["nodeError", expect.objectContaining({ nodeId, canvasId: "canvas", ...failure })]);
+  expect(leases.size).toBe(0);
+  vi.mocked(storage.save).mockRestore();
+  if (act === "stop") await engine.cancel(nodeId);
+  if (act === "delete") await repository.deleteSubtree(nodeId);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told.filter(([name]) => name === "nodeDone")).toHaveLength(status === "done" ? 1 : 0);
+  const card = await repository.getNode(nodeId);
+  expect([card?.status, card?.assistantMessage]).toEqual([status, status && "The moon pulls."]);
 });
 
 test("code that cannot be read fails only the message that is about it", async () => {

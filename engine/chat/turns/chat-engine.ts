@@ -1,5 +1,5 @@
 import { logSyncDiagnostic } from "#engine/platform/diagnostics.ts";
-import { createSerialQueue, nextTask, untilAborted } from "#engine/shared/async.ts";
+import { createSerialQueue, nextTask, untilAborted, wait } from "#engine/shared/async.ts";
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { isAbortError, messageOf } from "#engine/shared/errors.ts";
 import type { NodeErrorEvent } from "#engine/shared/event-hub.ts";
@@ -118,16 +118,11 @@ export class ChatEngine implements DeletionTurns {
 
   /** Sees the turn through, saves how it ended, and returns what tells of that. */
   async #settle(turn: RunningTurn): Promise<() => void> {
-    const { repo } = this.#services;
-    const { trace, signal, reasoning } = turn;
-    const { id, canvasId, thinkingEnabled } = turn.message.card;
+    const { trace, signal } = turn;
+    const { id, canvasId } = turn.message.card;
+    let answer: FinalAnswer;
     try {
-      const answer = await this.#answer(turn).finally(() => turn.stopTexts());
-      const { text, usage, sources } = answer;
-      const saving = repo.finishNode(id, text, usage, sources, reasoning.text, thinkingEnabled);
-      const isThere = await untilAborted(saving, signal);
-      if (!isThere) this.#mediaSearches.stop(id);
-      return () => isThere && this.#reportAnswer(turn, answer);
+      answer = await this.#answer(turn).finally(() => turn.stopTexts());
     } catch (error) {
       // A page that is left cuts its connections in its very last task, and must not blame the model for that. It never
       // gets past here, and the next start finds the card interrupted.
@@ -138,6 +133,28 @@ export class ChatEngine implements DeletionTurns {
       trace.finish(cancelled ? "cancelled" : "failed");
       const message = cancelled ? cancelledMessage : messageOf(error);
       return this.#saveFailure(turn, { canvasId, message, cancelled });
+    }
+    return this.#saveAnswer(turn, answer);
+  }
+
+  async #saveAnswer(turn: RunningTurn, answer: FinalAnswer): Promise<() => void> {
+    const { repo } = this.#services;
+    const { signal, reasoning } = turn;
+    const { id, canvasId, thinkingEnabled } = turn.message.card;
+    const { text, usage, sources } = answer;
+    const save = () => repo.finishNode(id, text, usage, sources, reasoning.text, thinkingEnabled);
+    const report = (): void => this.#reportAnswer(turn, answer);
+    try {
+      const isThere = await untilAborted(save(), signal);
+      if (!isThere) this.#mediaSearches.stop(id);
+      return () => isThere && report();
+    } catch (error) {
+      if (signal.aborted) return () => undefined;
+      warnActionFailed("保存回答", error);
+      return () => {
+        this.#reportFailure(turn, { canvasId, message: messageOf(error), cancelled: false });
+        void this.#saveLater(turn, save, report);
+      };
     }
   }
 
@@ -175,21 +192,40 @@ export class ChatEngine implements DeletionTurns {
 
   /** What cannot be saved is told all the same; only of a card that is gone there is nothing to tell. */
   async #saveFailure(turn: RunningTurn, failure: TurnFailure): Promise<() => void> {
-    const { repo, events } = this.#services;
-    const { id: nodeId, thinkingEnabled } = turn.message.card;
-    const [assistantMessage, reasoningMessage] = [turn.answer.text, turn.reasoning.text];
+    const { id, thinkingEnabled } = turn.message.card;
+    const [text, reasoning] = [turn.answer.text, turn.reasoning.text];
     const { message, cancelled } = failure;
-    const isThere = await repo
-      .failNode(nodeId, assistantMessage, message, cancelled, reasoningMessage, thinkingEnabled)
-      .catch((error) => {
-        warnActionFailed("保存中断的回答", error);
-        return null;
-      });
-    return () => {
-      // The stored card still waits for its answer. A stop, once there is room again, saves what has come.
-      if (isThere === null) this.#turns.set(nodeId, turn);
-      if (isThere !== false) events.emit("nodeError", { nodeId, ...failure, assistantMessage, reasoningMessage });
-    };
+    const save = () => this.#services.repo.failNode(id, text, message, cancelled, reasoning, thinkingEnabled);
+    try {
+      const isThere = await save();
+      return () => isThere && this.#reportFailure(turn, failure);
+    } catch (error) {
+      warnActionFailed("保存中断的回答", error);
+      return () => {
+        this.#reportFailure(turn, failure);
+        void this.#saveLater(turn, save);
+      };
+    }
+  }
+
+  #reportFailure({ message, answer, reasoning }: RunningTurn, failure: TurnFailure): void {
+    const texts = { assistantMessage: answer.text, reasoningMessage: reasoning.text };
+    this.#services.events.emit("nodeError", { nodeId: message.card.id, ...failure, ...texts });
+  }
+
+  /** The stored card still waits for its answer, mostly for want of room. It gets it as soon as that can be saved. */
+  async #saveLater(turn: RunningTurn, save: () => Promise<boolean>, report?: () => void): Promise<void> {
+    const { id } = turn.message.card;
+    this.#turns.set(id, turn);
+    for (let pauseMs = 2_000; ; pauseMs = Math.min(2 * pauseMs, 60_000)) {
+      await wait(pauseMs);
+      // A stop has saved it in its own way, or the card is gone.
+      if (this.#turns.get(id) !== turn) return;
+      const isThere = await save().catch(() => null);
+      if (isThere === null) continue;
+      if (this.#take(id) && isThere) report?.();
+      return;
+    }
   }
 
   #take(nodeId: string): RunningTurn | undefined {

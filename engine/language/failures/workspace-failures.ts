@@ -31,6 +31,7 @@ export const workspaceFailures = {
   positionInvalid: ["Invalid canvas position", "画布位置无效"],
   sizeInvalid: ["Invalid canvas size", "方框大小无效"],
 
+  storageFull: ["设备存储空间不足", "No space left on this device."],
   databaseClosed: ["无法打开 IndexedDB", "The browser’s database could not be opened"],
   requestDiscarded: ["Account changed; previous workspace request discarded", "账号已切换，之前的操作已取消"],
   resultDiscarded: ["Account changed; previous workspace result discarded", "账号已切换，之前的结果已忽略"],

@@ -1,8 +1,10 @@
+import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import { builtInProviderIds, legacyBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import type { AttachmentIssue, CanvasView, SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { bindToAccount, queueEverything } from "../cloud/account-binding.ts";
 import { type CloudMergeResult, mergeCloudSnapshot } from "../cloud/cloud-merge.ts";
 import type { CanvasRow, SettingRow } from "../cloud/cloud-row.ts";
@@ -457,7 +459,9 @@ export class WorkspaceRepository {
     const { state, result } = await change(this.#state, at);
     if (state === this.#state) return result;
     const next = { ...state, lastMutationAt: Math.max(state.lastMutationAt, at) };
-    await this.#storage.save(this.#stored, next);
+    await this.#storage.save(this.#stored, next).catch((error: unknown) => {
+      throw isStorageFull(error) ? new Error(failureText(workspaceFailures.storageFull), { cause: error }) : error;
+    });
     this.#state = next;
     this.#stored = next;
     return result;
@@ -465,3 +469,9 @@ export class WorkspaceRepository {
 }
 
 type ChangeWithKeys<Result> = (state: WorkspaceState, at: number, keys: KeyChanges) => Promise<Change<Result>>;
+
+/** Browsers and phones have their own words for it. */
+const isStorageFull = (error: unknown): boolean =>
+  error instanceof Error &&
+  (error.name === "QuotaExceededError" ||
+    /\b(?:database or disk is full|SQLITE_FULL|no space left)\b/i.test(error.message));
