@@ -159,7 +159,7 @@ test.each([
   await page.emulateMedia({ colorScheme: "light" });
   await expect.poll(() => looksOf(page)).toMatchObject({ ...light, theme: "system light light" });
   if (bars) await expect.poll(() => page.evaluate(() => window.emulatedPhone.deviceState)).toMatchObject(bars);
-  await page.setViewportSize({ width: 800, height: 400 });
+  await page.setViewportSize({ width: 400, height: 800 });
   await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
   if (bars) expect(await page.evaluate(() => window.emulatedPhone.deviceState)).toMatchObject(bars);
   expect(faults).toEqual([]);
