@@ -1,4 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
+import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import "./detail-error-boundary.css";
@@ -54,7 +55,7 @@ const DetailFailure = ({ message, onRetry, onClose }: DetailFailureProps) => {
           "This conversation could not be displayed. Your canvas is still available.",
         )}
       </p>
-      <small className="select-text">{message}</small>
+      <small className="select-text">{translateError(message)}</small>
       <div>
         <button type="button" className="button button-ink" onClick={onRetry}>
           {t("重试", "Retry")}

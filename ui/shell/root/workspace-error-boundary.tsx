@@ -1,5 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { pickText } from "#engine/language/language-store.ts";
+import { translateError } from "#engine/language/translate-error.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { FailureScreen } from "../screens/failure-screen.tsx";
 
@@ -25,7 +26,7 @@ export class WorkspaceErrorBoundary extends Component<{ readonly children: React
     return (
       <FailureScreen
         title={pickText("画布显示遇到问题，请重新打开画布", "The canvas could not be displayed. Please reopen it.")}
-        reason={failure}
+        reason={translateError(failure)}
         action={pickText("重新打开画布", "Reopen canvas")}
         onAction={() => this.setState({ failure: null })}
       />
