@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { type KeptHttp, keptWebViewHttp } from "./web-view-http.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { introducedFetch, type KeptHttp, keptWebViewHttp } from "./web-view-http.ts";
 
 test("the kept request class keeps its methods when the bridge rewrites those of the page's class", () => {
   class PageRequest {
@@ -38,3 +38,15 @@ test.each([
 ])("%s carries a request for %j", (address, target) =>
   expect(keptWebViewHttp({}).interceptedTarget(new URL(address))).toBe(target),
 );
+
+test("the app introduces itself through the bridge, and sends no further header from a plain browser", async () => {
+  const send = vi.fn<typeof fetch>(async () => new Response());
+  vi.stubGlobal("fetch", send);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  for (const http of [keptWebViewHttp({ CapacitorWebFetch: send }), keptWebViewHttp({})]) {
+    await introducedFetch(http)("https://gitee.com/", { headers: { accept: "application/zip" } });
+  }
+  const sent = send.mock.calls.map(([, init]) => Object.fromEntries(new Headers(init?.headers)));
+  const accept = "application/zip";
+  expect(sent).toEqual([{ accept, "user-agent": expect.stringMatching(/^Mossferry\/\d/) }, { accept }]);
+});

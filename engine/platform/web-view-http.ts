@@ -1,8 +1,22 @@
+import { ownUserAgent } from "#engine/shared/build-settings.ts";
 import type { WebViewHttp } from "./platform.ts";
 
 /** The fetch that streams: the web view's own where the bridge has replaced the page's, else the page's. */
 export const webViewFetch = (http: WebViewHttp): typeof fetch =>
   http.webViewFetch ?? ((input, init) => globalThis.fetch(input, init));
+
+/**
+ * The page's fetch, on a phone under the app's own name: some services turn away what looks like a browser, or serve it
+ * less. In a plain browser they would first have to permit that header.
+ */
+export const introducedFetch =
+  (http: WebViewHttp): typeof fetch =>
+  (input, init) => {
+    if (!http.webViewFetch) return globalThis.fetch(input, init);
+    const headers = new Headers(init?.headers);
+    headers.set("user-agent", ownUserAgent);
+    return globalThis.fetch(input, { ...init, headers });
+  };
 
 /** The request class that reports progress, found in the same way; null outside a browser. */
 export const webViewXmlHttpRequest = (http: WebViewHttp): typeof XMLHttpRequest | null =>

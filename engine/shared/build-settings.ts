@@ -41,6 +41,9 @@ export const oauthAuthorizeUrl = `${backendBaseUrl.replace(/\/+$/, "")}/auth/v1/
 /** The product's web site: sign-in start page, release feed, release pages. */
 export const siteUrl = setting("MOSSFERRY_SITE_URL", "https://www.mossferry.test");
 export const signInStartPageUrl = `${siteUrl}/start`;
+/** How the app introduces itself to other people's services, with an address if the build has a real one. */
+export const ownUserAgent = `Mossferry/${clientVersion} ${setting("MOSSFERRY_SITE_URL", "") && `(${siteUrl})`}`.trim();
+
 /** The path of the release repository on GitHub, with a slash at each end. */
 export const releaseRepositoryPath = setting("MOSSFERRY_RELEASE_REPOSITORY", "/mossferry/mossferry/");
 

@@ -18,6 +18,8 @@ export const createPictureHost = (): EmulatedHost => ({
     const url = new URL(request.url);
     if (url.host === openverseApiHost && url.pathname === "/v1/images/") return searchCatalogue(url);
     if (url.host === commonsHost && url.pathname === "/w/api.php") return describeFile(url);
+    // Whole files are for pages that say where they are.
+    if (url.host === wikimediaUploadHost && !request.headers.has("referer")) return new Response(null, { status: 429 });
     return sendFile(url.origin + url.pathname);
   },
 });

@@ -40,7 +40,8 @@ const askGitHub = ({ path, headers }: Asked): Response | undefined => {
   if (!/json|\*\/\*/.test(headers.get("accept") ?? "*/*")) return new Response(null, { status: 415 });
   if (path === `/repos/${owner}/${formerName}`) return redirect(`https://${github.api}/repositories/41`, 301);
   if ([`/repos/${owner}/${name}`, "/repositories/41"].includes(path)) {
-    return Response.json({ id: 41, name, private: false, default_branch: branch, size: 12 });
+    // The size, in KiB, is that of the whole history on the service's disks, not that of what is downloaded.
+    return Response.json({ id: 41, name, private: false, default_branch: branch, size: 415_000 });
   }
   const repository = `/repos/${owner}/(?:${name}|${formerName})`;
   if (!new RegExp(`^${repository}/zipball/${branch}$`).test(path)) return undefined;

@@ -52,7 +52,6 @@ const page = { status: 200, body: "<!DOCTYPE html>" };
 const information = { host: "api.github.com" };
 const archive = { host: "codeload.github.com" };
 const leadsTo = (location: string) => ({ status: 302, headers: { location } });
-const largeRepository = { default_branch: "main", size: 131_073 };
 
 const failing: readonly (readonly [name: string, fault: FaultRule, failure: string])[] = [
   ["a host out of reach", { match: information, drop: "before" }, `${codebaseFailures.unreachable[0]}：fetch failed`],
@@ -69,11 +68,6 @@ const failing: readonly (readonly [name: string, fault: FaultRule, failure: stri
     failureText(codebaseFailures.httpError, { status: 502 }),
   ],
   ["a page for an answer", { match: information, response: page }, codebaseFailures.answerInvalid[0]],
-  [
-    "a repository that is too large",
-    { match: information, response: { status: 200, body: largeRepository } },
-    codebaseFailures.repositoryTooLarge[0],
-  ],
   ["a sign-in page for an archive", { match: archive, response: page }, codebaseFailures.noArchive[0]],
   [
     "an archive that is too large",

@@ -174,10 +174,9 @@ export class CodebaseStore implements CodebaseReader {
     report: (phase: CodebaseImportPhase["phase"]) => void,
   ): Promise<CodebaseWorkspace> {
     const { fetchArchive, fetchMetadata } = await import("./hosts/repository-download.ts");
-    const { extractTextFiles, maxRepositoryBytes } = await import("./archive/archive-text-files.ts");
-    const { branch, revision, bytes = 0 } = await fetchMetadata(source, this.#http);
+    const { extractTextFiles } = await import("./archive/archive-text-files.ts");
+    const { branch, revision } = await fetchMetadata(source, this.#http);
     report("checking-snapshot");
-    if (bytes > maxRepositoryBytes) throw createError(codebaseFailures.repositoryTooLarge);
     report("cloning");
     const archive = await fetchArchive(source, branch, this.#http);
     report("checking-readable");

@@ -32,6 +32,7 @@ const discover = async (plans: readonly string[], more: Partial<MediaDiscoveryRe
       assistantMessage: "The kingfisher is small and blue.",
       mediaRequired: true,
       abortSignal: new AbortController().signal,
+      fetch: network.fetch,
       decide: async (prompt) => {
         prompts.push(prompt);
         return plans[prompts.length - 1] ?? "NONE";
@@ -75,6 +76,15 @@ test.each([
 ])("the file for %j is taken where it can be shown", async (entity, plan, url, title) => {
   const { media } = await discover([JSON.stringify({ ...JSON.parse(planOf(entity)), ...plan })]);
   expect(media).toMatchObject([{ url: expect.stringMatching(url), title }]);
+});
+
+test.each([
+  ["翠鸟", "image", /thumb\.wikimedia\.org.*\/500px-[^/]*Alcedo_atthis\.jpg$/],
+  ["diving", "gif", /thumb\.wikimedia\.org.*\/330px-Kingfisher_diving\.gif$/],
+])("a page that cannot say where it is shows the small file for %j scaled down", async (entity, kind, url) => {
+  vi.stubGlobal("location", new URL("capacitor://localhost/"));
+  const { media } = await discover([JSON.stringify({ ...JSON.parse(planOf(entity)), kind })]);
+  expect(media).toMatchObject([{ kind, url: expect.stringMatching(url) }]);
 });
 
 test("a file that has another name by now, or may not be shown by everyone, is no picture", async () => {

@@ -15,6 +15,8 @@ export interface MediaDiscoveryRequest extends MediaTexts {
   readonly decide: AskModel;
   /** Chooses among what was found. */
   readonly select: AskModel;
+  /** Asks the collection that has the pictures. */
+  readonly fetch: typeof fetch;
 }
 
 const maxRunMs = 30_000;
@@ -25,13 +27,13 @@ const pageOpenverse = new Openverse();
  * when the catalogue cannot be asked.
  */
 export const discoverResponseMedia = (
-  { decide, select, abortSignal, mediaRequired, ...texts }: MediaDiscoveryRequest,
+  { decide, select, fetch, abortSignal, mediaRequired, ...texts }: MediaDiscoveryRequest,
   openverse = pageOpenverse,
 ): Promise<readonly ResponseMediaItem[]> => {
   const isRequired = mediaRequired === true || isMediaRequired(texts.userMessage);
   return withTimeout(
     (timeLimit) => {
-      const run = startRun({ texts, select, openverse, signal: anySignal(abortSignal, timeLimit) });
+      const run = startRun({ texts, select, openverse, fetch, signal: anySignal(abortSignal, timeLimit) });
       return planAndCollect(run, decide, isRequired);
     },
     maxRunMs,

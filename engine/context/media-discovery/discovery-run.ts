@@ -11,12 +11,16 @@ export interface DiscoveryRun extends SearchRun {
   /** Chooses among what was found. */
   readonly select: AskModel;
   readonly openverse: Openverse;
+  /** Asks the collection that has the pictures. */
+  readonly fetch: typeof fetch;
   readonly searches: Budget;
   readonly selections: Budget;
   readonly verifications: Budget;
 }
 
-export const startRun = (inputs: Pick<DiscoveryRun, "texts" | "select" | "openverse" | "signal">): DiscoveryRun => ({
+export const startRun = (
+  inputs: Pick<DiscoveryRun, "texts" | "select" | "openverse" | "fetch" | "signal">,
+): DiscoveryRun => ({
   ...inputs,
   found: new Map(),
   searches: new Budget(12),

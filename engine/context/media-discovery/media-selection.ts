@@ -86,16 +86,16 @@ export const parseMediaSelection = (
 const verifyInOrder = async (
   chosen: readonly MediaCandidate[],
   maxItems: number,
-  { verifications, signal }: DiscoveryRun,
+  run: DiscoveryRun,
 ): Promise<readonly ResponseMediaItem[]> => {
   const media: ResponseMediaItem[] = [];
   for (const candidate of chosen) {
-    if (media.length === maxItems || !verifications.take()) break;
+    if (media.length === maxItems || !run.verifications.take()) break;
     try {
-      const item = await verifyCommonsMedia(candidate, signal);
+      const item = await verifyCommonsMedia(candidate, run);
       if (item && !media.some(({ url }) => url === item.url)) media.push(item);
     } catch (error) {
-      signal.throwIfAborted();
+      run.signal.throwIfAborted();
       console.warn("A picture could not be verified", error);
     }
   }

@@ -9,6 +9,7 @@ import { getLanguage, subscribeLanguage } from "#engine/language/language-store.
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { resolveBuiltInProvider } from "#engine/models/providers/resolve-provider.ts";
 import { writeSyncDiagnostic } from "#engine/platform/diagnostics.ts";
+import { introducedFetch } from "#engine/platform/web-view-http.ts";
 import { RemoteAgentController } from "#engine/remote/controller/remote-agent-controller.ts";
 import { UploadPreviewCache } from "#engine/remote/files/upload-preview-cache.ts";
 import { RemoteAgentCloud } from "#engine/remote/relay/remote-agent-cloud.ts";
@@ -59,7 +60,7 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
   });
   const attachments = new AttachmentStore();
   // The page's own fetch, which a phone carries past the rules for other origins.
-  const codebases = new CodebaseStore({ ...platform.http, fetch: (...request) => globalThis.fetch(...request) });
+  const codebases = new CodebaseStore({ ...platform.http, fetch: introducedFetch(platform.http) });
   const models = createModelClient(platform.http);
   const resolveProvider = (provider: ProviderConfig, trace?: ChatTurnTrace): Promise<ResolvedProviderConfig> =>
     resolveBuiltInProvider(provider, () => account.accessToken(trace));

@@ -72,10 +72,6 @@ export const codebaseFailures = {
     "下载仓库快照超时，请检查网络后重试",
     "The download of the repository snapshot timed out. Check your connection and try again.",
   ],
-  repositoryTooLarge: [
-    "在线 Codebase 体积超过移动端 128MB 限制",
-    "The online codebase exceeds the limit of 128 MB on phones",
-  ],
   archiveTooLarge: [
     "在线 Codebase 压缩包超过移动端 24MB 限制",
     "The compressed online codebase exceeds the limit of 24 MB on phones",

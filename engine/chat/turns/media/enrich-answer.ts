@@ -1,8 +1,12 @@
-import { discoverResponseMedia } from "#engine/context/media-discovery/discover-response-media.ts";
+import {
+  discoverResponseMedia,
+  type MediaDiscoveryRequest,
+} from "#engine/context/media-discovery/discover-response-media.ts";
 import type { AskModel } from "#engine/context/media-discovery/discovery-run.ts";
 import { mediaPlannerSystemPrompt } from "#engine/context/media-discovery/media-plan.ts";
 import { deriveMediaSubject } from "#engine/context/media-discovery/visual-subject.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { introducedFetch } from "#engine/platform/web-view-http.ts";
 import { untilAborted } from "#engine/shared/async.ts";
 import type { NodeMediaStatusEvent, TokenUsage } from "#engine/shared/event-hub.ts";
 import { addUsage } from "#engine/store/records/node-usage.ts";
@@ -38,7 +42,7 @@ interface EnrichmentTerms {
   readonly tell: (status: MediaStatus) => void;
 }
 
-type MediaServices = Pick<ChatServices, "models" | "repo" | "events">;
+type MediaServices = Pick<ChatServices, "models" | "repo" | "events" | "platform">;
 
 /**
  * Finds pictures while the answer may still be written, then puts them into its card. Returns how it ended, and fails when
@@ -51,7 +55,12 @@ export const enrichAnswer = async (
 ): Promise<MediaStatus> => {
   const planner = createPlanner(turn, services.models);
   const subject = visualSubjectOf(turn);
-  const { media, ...end } = await findMedia(turn, subject, planner.ask, signal);
+  const { media, ...end } = await findMedia(turn, subject, {
+    decide: planner.ask,
+    select: planner.ask,
+    fetch: introducedFetch(services.platform.http),
+    abortSignal: signal,
+  });
   signal.throwIfAborted();
   tell(end.status === "found" ? { status: "ready" } : end);
 
@@ -85,16 +94,14 @@ type FoundMedia = MediaStatus & { readonly media: readonly ResponseMediaItem[] }
 const findMedia = async (
   { card, answerSoFar }: PicturedTurn,
   visualSubject: string | undefined,
-  ask: AskModel,
-  abortSignal: AbortSignal,
+  asking: Pick<MediaDiscoveryRequest, "decide" | "select" | "fetch" | "abortSignal">,
 ): Promise<FoundMedia> => {
   const texts = { userMessage: card.userMessage, assistantMessage: answerSoFar, visualSubject };
   try {
-    const request = { ...texts, mediaRequired: true, abortSignal, decide: ask, select: ask };
-    const media = await discoverResponseMedia(request);
+    const media = await discoverResponseMedia({ ...texts, ...asking, mediaRequired: true });
     return { status: media.length > 0 ? "found" : "empty", media };
   } catch (error) {
-    abortSignal.throwIfAborted();
+    asking.abortSignal.throwIfAborted();
     const reason = mediaFailureReason(error);
     console.warn("Response media discovery failed", { nodeId: card.id, reason }, error);
     return { status: "failed", reason, media: [] };

@@ -17,7 +17,7 @@ export interface ExtractedFile {
 }
 
 /** Of a repository with all that it holds, read or not. */
-export const maxRepositoryBytes = 128 * mebibyte;
+const maxRepositoryBytes = 128 * mebibyte;
 const maxArchiveEntries = 20_000;
 const maxCodebaseTextBytes = 32 * mebibyte;
 const maxCodebaseFileBytes = mebibyte;

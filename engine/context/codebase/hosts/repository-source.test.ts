@@ -62,15 +62,8 @@ test.each([
 test("reads what each service tells of a repository", () => {
   const read = (host: string, answer: unknown) =>
     readRepositoryMetadata(parseRepositoryUrl(`https://${host}/a/b`), answer);
-  expect(read("github.com", { default_branch: " main ", size: 2 })).toEqual({
-    ...{ branch: "main", revision: "main" },
-    bytes: 2_048,
-  });
-  expect(read("bitbucket.org", { mainbranch: { name: "trunk" }, size: 2 })).toEqual({
-    ...{ branch: "trunk", revision: "trunk" },
-    bytes: 2,
-  });
-  expect(read("gitlab.com", { default_branch: "main" })).toEqual({ branch: "main", revision: "main" });
+  expect(read("github.com", { default_branch: " main " })).toEqual({ branch: "main", revision: "main" });
+  expect(read("bitbucket.org", { mainbranch: { name: "trunk" } })).toEqual({ branch: "trunk", revision: "trunk" });
   for (const answer of [null, [], {}, { default_branch: " " }, { default_branch: "a\nb" }]) {
     expect(() => read("gitee.com", answer)).toThrow(failureText(codebaseFailures.noBranch));
   }

@@ -21,8 +21,6 @@ export interface RepositorySource {
 export interface RepositoryMetadata {
   readonly branch: string;
   readonly revision: string;
-  /** Absent where the service does not tell. */
-  readonly bytes?: number;
 }
 
 interface Service {
@@ -33,8 +31,6 @@ interface Service {
   readonly metadataUrl: (path: string) => string;
   readonly archiveUrl: (path: string, branch: string) => string;
   readonly archiveMode?: RequestMode;
-  /** Of the number with which it tells a repository's size. */
-  readonly sizeUnit: number;
 }
 
 const { github, gitlab, bitbucket, gitee, codeberg } = repositoryHosts;
@@ -48,7 +44,6 @@ const services: readonly Service[] = [
     mostSegments: 2,
     metadataUrl: (path) => `https://${github.api}/repos/${path}`,
     archiveUrl: (path, branch) => `https://${github.api}/repos/${path}/zipball/${branch}`,
-    sizeUnit: 1_024,
   },
   {
     host: gitlab.web,
@@ -57,7 +52,6 @@ const services: readonly Service[] = [
     archiveUrl: (path, branch) => `${gitlabProject(path)}/repository/archive.zip?include_lfs_blobs=false&sha=${branch}`,
     // It refuses what a page of another site asks for. The phone's own HTTP is asked at the page's own address.
     archiveMode: "same-origin",
-    sizeUnit: 1,
   },
   {
     host: bitbucket.web,
@@ -65,21 +59,18 @@ const services: readonly Service[] = [
     mostSegments: 2,
     metadataUrl: (path) => `https://${bitbucket.api}/2.0/repositories/${path}`,
     archiveUrl: (path, branch) => `https://${bitbucket.web}/${path}/get/${branch}.zip`,
-    sizeUnit: 1,
   },
   {
     host: gitee.web,
     mostSegments: 2,
     metadataUrl: (path) => `https://${gitee.web}/api/v5/repos/${path}`,
     archiveUrl: (path, branch) => `https://${gitee.web}/${path}/repository/archive/${branch}.zip`,
-    sizeUnit: 1_024,
   },
   {
     host: codeberg.web,
     mostSegments: 2,
     metadataUrl: (path) => `https://${codeberg.web}/api/v1/repos/${path}`,
     archiveUrl: (path, branch) => `https://${codeberg.web}/api/v1/repos/${path}/archive/${branch}.zip`,
-    sizeUnit: 1_024,
   },
 ];
 
@@ -142,15 +133,13 @@ export const workspaceNameFromRepo = (segment: string): string =>
 
 /** Reads what the service answers about the repository. */
 export const readRepositoryMetadata = ({ host }: RepositorySource, answer: unknown): RepositoryMetadata => {
-  const { default_branch, mainbranch, size }: Readonly<Record<string, unknown>> = isPlainObject(answer) ? answer : {};
+  const { default_branch, mainbranch }: Readonly<Record<string, unknown>> = isPlainObject(answer) ? answer : {};
   const defaultBranch = nonBlank(default_branch);
   const mainBranch = isPlainObject(mainbranch) ? nonBlank(mainbranch.name) : undefined;
   const branch = host === bitbucket.web ? mainBranch : defaultBranch;
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
   if (!branch || branch.length > 500 || /[\x00-\x1f\x7f]/.test(branch)) throw createError(codebaseFailures.noBranch);
-  const unit = services.find((service) => service.host === host)?.sizeUnit ?? 1;
-  const isSize = typeof size === "number" && Number.isFinite(size) && size >= 0;
-  return { branch, revision: defaultBranch ?? mainBranch ?? branch, ...(isSize && { bytes: size * unit }) };
+  return { branch, revision: defaultBranch ?? mainBranch ?? branch };
 };
 
 const nonBlank = (value: unknown): string | undefined => (typeof value === "string" && value.trim()) || undefined;

@@ -18,13 +18,9 @@ import { commonsFileKey, commonsFileTitle } from "./commons-files.ts";
  */
 export const verifyCommonsMedia = async (
   candidate: MediaCandidate,
-  signal: AbortSignal,
+  asking: Asking,
 ): Promise<ResponseMediaItem | null> => {
-  const response = await fetch(fileAddress(candidate.fileTitle), { headers: { Accept: "application/json" }, signal });
-  if (!response.ok) return null;
-  const { query } = plainObject(await readBoundedJson(response));
-  signal.throwIfAborted();
-  const page = firstOf(plainObject(query).pages);
+  const page = await askForFile(candidate, 1_280, asking);
   const info = firstOf(page.imageinfo);
   const sourceUrl = normalizeCommonsFilePageUrl(info.descriptionurl);
   const keys = [candidate.fileTitle, page.title, sourceUrl && commonsFileTitle(sourceUrl, info.url)].map(
@@ -33,11 +29,48 @@ export const verifyCommonsMedia = async (
   if (!sourceUrl || keys.some((key) => key === null || key !== keys[0])) return null;
   const title = buildCommonsAttribution(candidate.title, plainObject(info.extmetadata));
   const { kind } = candidate;
-  const url = (kind === "image" && scaledImage(info)) || wholeFile(info, kind);
+  const scaled = kind === "image" ? scaledFile(info, stillTypes) : null;
+  const whole = scaled ? null : wholeFile(info, kind);
+  const url = whole && !tellsItsOrigin() ? ((await smallerFile(candidate, info, asking)) ?? whole) : (scaled ?? whole);
   return title && url ? { kind, url, sourceUrl, title, alt: candidate.title } : null;
 };
 
-const fileAddress = (title: string): string => {
+/** How the collection is asked. */
+interface Asking {
+  readonly fetch: typeof fetch;
+  readonly signal: AbortSignal;
+}
+
+/** What is known of the file, and of its form in about this width. */
+const askForFile = async (
+  { fileTitle }: MediaCandidate,
+  width: number,
+  { fetch, signal }: Asking,
+): Promise<PlainObject> => {
+  const response = await fetch(fileAddress(fileTitle, width), { headers: { Accept: "application/json" }, signal });
+  if (!response.ok) return {};
+  const { query } = plainObject(await readBoundedJson(response));
+  signal.throwIfAborted();
+  return firstOf(plainObject(query).pages);
+};
+
+/**
+ * The collection refuses whole files to pages that do not say where they are, but no scaled ones. On an iPhone the page has
+ * no address that it could tell.
+ */
+const tellsItsOrigin = (): boolean => /^https?:$/.test(globalThis.location?.protocol ?? "https:");
+
+/** Widths in which the collection keeps its files scaled. */
+const narrowWidths = [960, 500, 330, 250, 120];
+
+const smallerFile = async (candidate: MediaCandidate, info: PlainObject, asking: Asking): Promise<string | null> => {
+  const width = narrowWidths.find((narrow) => narrow < Number(info.width));
+  if (!width) return null;
+  const page = await askForFile(candidate, width, asking);
+  return scaledFile(firstOf(page.imageinfo), candidate.kind === "gif" ? [".gif"] : stillTypes);
+};
+
+const fileAddress = (title: string, width: number): string => {
   const parameters = new URLSearchParams({
     action: "query",
     format: "json",
@@ -46,7 +79,7 @@ const fileAddress = (title: string): string => {
     prop: "imageinfo",
     iiprop: "url|size|mime|extmetadata",
     iiextmetadatafilter: "Artist|LicenseShortName",
-    iiurlwidth: "1280",
+    iiurlwidth: String(width),
     titles: title,
   });
   return `https://${commonsHost}/w/api.php?${parameters}`;
@@ -62,8 +95,13 @@ interface SizeLimit {
 const stillLimit: SizeLimit = { edge: 3_072, pixels: 6_000_000 };
 const movingLimit: SizeLimit = { edge: 1_024, pixels: 1_000_000 };
 
-const scaledImage = ({ thumburl, thumbwidth, thumbheight }: PlainObject): string | null => {
-  const url = normalizeCommonsUploadUrl(thumburl, [".jpg", ".jpeg", ".png"]);
+const stillTypes = [".jpg", ".jpeg", ".png"];
+
+const scaledFile = (
+  { thumburl, thumbwidth, thumbheight }: PlainObject,
+  extensions: readonly string[],
+): string | null => {
+  const url = normalizeCommonsUploadUrl(thumburl, extensions);
   return url && fits(thumbwidth, thumbheight, stillLimit) ? url : null;
 };
 

@@ -49,7 +49,7 @@ const Picture = ({ item }: Pick<RelatedImageProps, "item">) => {
         loading="lazy"
         decoding="async"
         crossOrigin="anonymous"
-        referrerPolicy="no-referrer"
+        referrerPolicy="origin"
         onError={() => setFailed(true)}
       />
       {item.kind === "gif" && <span className="media-kind">GIF</span>}
