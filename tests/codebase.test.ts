@@ -50,6 +50,9 @@ test("a repository's address, its way here, and an answer from its files; still 
   expect(await ask(phone, "Where is nextDeparture?")).toContain("src/timetable.ts");
   await composerOf(phone).getByRole("button", { name: "Remove codebase ferry-times" }).tap();
   await chip.waitFor({ state: "detached" });
+  // This one sends browsers to its sign-in page.
+  await add(phone, english, "https://gitee.com/tidewater/ferry-times");
+  await chip.waitFor();
   expect(phone.printed.filter((text) => text.startsWith("Uncaught"))).toEqual([]);
 });
 
