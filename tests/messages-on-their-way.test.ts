@@ -65,3 +65,21 @@ test("a message whose upload fails behind another account is there afterwards, a
   await expect.poll(() => field.inputValue()).toBe("Deploy the release");
   await page.getByText("notes.txt").first().waitFor();
 });
+
+test("what waited on the computer when its app was restarted is back in the field, but for what became a card", async () => {
+  const { computer, page, button, field, answer } = await openAgent(world, "Codex");
+  page.setDefaultTimeout(15_000);
+  await field.fill("!long 90000 50");
+  await button("Send").tap();
+  await answer.getByText("The moon pulls the sea").first().waitFor();
+  for (const text of ["!long 80000 50", "Sweep the deck", "Paint the mast"]) {
+    await field.fill(text);
+    await button("Queue next turn").first().tap();
+    await page.locator(".composer-queue li", { hasText: text }).getByText("Received by computer").waitFor();
+  }
+  await page.getByRole("button", { name: /^Stop/ }).first().tap();
+  await answer.getByText("!long 80000 50").waitFor();
+  await answer.getByText("The moon pulls the sea").first().waitFor();
+  await computer.restart();
+  await expect.poll(() => field.inputValue()).toBe("Sweep the deck\nPaint the mast");
+});

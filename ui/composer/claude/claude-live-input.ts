@@ -7,9 +7,9 @@ import { endNextMessage, nextMessage } from "./claude-choices.ts";
 import { contentOf } from "./message-content.ts";
 
 export const claudeLiveInput: LiveInputEngine = {
-  send: async ({ nodeId, text, mode, attachments }) => {
+  send: async ({ id, nodeId, text, mode, attachments }) => {
     const message = nextMessage();
-    await api.claudeCode.liveInput(nodeId, text, mode, attachments);
+    await api.claudeCode.liveInput(nodeId, text, mode, attachments, id);
     // A goal does not go along, and waits for a message of its own.
     if (message.command) endNextMessage(message);
   },

@@ -6,6 +6,8 @@ import type { Draft } from "../../draft/composer-mode.ts";
 export interface LiveInputState {
   /** Until their computer has them. */
   readonly onTheirWay: readonly LiveInputOnItsWay[];
+  /** What waits on computers, until it is known to have become a card or to be lost. */
+  readonly queued: readonly QueuedInput[];
   /** The last one that failed. Sent again as it was, it is the same message to its computer, which may have the first. */
   readonly failed: LiveInput | null;
   /** The waiting message that is being changed. */
@@ -27,8 +29,19 @@ export interface LiveInputOnItsWay extends LiveInput {
   readonly idsBefore: ReadonlySet<string>;
 }
 
+export interface QueuedInput extends Pick<LiveInput, "id" | "text"> {
+  /** As it was written. */
+  readonly draft: Draft;
+  readonly canvasId: string | null;
+  readonly deviceId: string;
+  /** The run of the computer's app that has it. */
+  readonly epoch: string;
+  readonly cardsBefore: ReadonlyMap<string, unknown>;
+}
+
 export const liveInputStore = createStore<LiveInputState>(() => ({
   onTheirWay: [],
+  queued: [],
   failed: null,
   busy: null,
   removedIds: new Set(),

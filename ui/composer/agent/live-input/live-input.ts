@@ -15,6 +15,7 @@ import { returnDraft } from "../../draft/returned-drafts.ts";
 import { lengthRefusal } from "../length-refusal.ts";
 import { type AgentTarget, agentTargetStore } from "../target/agent-target.ts";
 import { type LiveInput, type LiveInputOnItsWay, type LiveInputState, liveInputStore } from "./live-input-store.ts";
+import { forgetQueued, rememberQueued } from "./lost-inputs.ts";
 
 /** How an agent takes what is said to its running turn. */
 export interface LiveInputEngine {
@@ -65,6 +66,8 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: [...onTheirWay, sent], notice: null }));
   try {
     await untilListed(input.id, sent.answer);
+    if (session.ended) return;
+    if (mode === "queue") rememberQueued(input, draft);
     liveInputStore.setState({ failed: null });
   } catch (error) {
     if (session.ended) return;
@@ -158,7 +161,9 @@ const changeQueuedInput = async (
   let notice: string | null;
   try {
     await liveInputStore.getState().onTheirWay.find(({ id }) => id === busy.id)?.answer;
+    const item = agentTargetStore.getState().target?.waiting.find(({ id }) => id === busy.id);
     notice = await change();
+    if (item && notice === null) forgetQueued(item);
   } catch (error) {
     notice = cleanErrorMessage(error);
   }

@@ -1,4 +1,4 @@
-import { useLayoutEffect } from "react";
+import { useEffect, useLayoutEffect } from "react";
 import type { AgentEngine, RemoteSettings } from "#engine/remote/commands/envelope.ts";
 import type { CardResolution, RemoteCanvas, RemoteDevice } from "#engine/remote/devices/device-records.ts";
 import { useExecutionComputers } from "#ui/agent/computers/use-execution-computers.ts";
@@ -9,6 +9,7 @@ import { selectedCard } from "../../draft/canvas-facts.ts";
 import { isVoiceLive, useVoiceStore } from "../../draft/voice-store.ts";
 import { canSendToRemoteAgent, useOnline } from "../agent-readiness.ts";
 import { useAgentScope } from "../agent-scope.ts";
+import { returnLostInputs } from "../live-input/lost-inputs.ts";
 import { useCanvasSessionSettings } from "../use-canvas-session-settings.ts";
 import { useCarriedOver } from "../use-carried-over.ts";
 import { type AgentTarget, agentTargetStore, resetAgentTarget } from "./agent-target.ts";
@@ -74,6 +75,10 @@ export const FollowAgentTarget = ({ engine, directory: sessionDirectory }: Follo
     waiting: waitingFor(own.card, nodeId),
     scope: scope && { ...scope, device: withoutWork(scope.device) },
   }));
+  const reported = own.card;
+  useEffect(() => {
+    if (reported?.device && reported.canvas) returnLostInputs(reported.device, reported.canvas);
+  }, [reported]);
   const offered = newSession ? computer : null;
   useLayoutEffect(() => agentTargetStore.setState({ target, computer: offered }));
   useLayoutEffect(() => resetAgentTarget, []);
