@@ -15,6 +15,8 @@ export interface LiveInput {
   readonly codexMentions?: readonly CodexReference[] | undefined;
   /** Under which it waits on the computer. */
   readonly clientInputId?: string | undefined;
+  /** For a computer that gives messages ids of its own: the same one again is another try of the same message. */
+  readonly messageId?: string | undefined;
   readonly images?: readonly UploadableAttachment[] | undefined;
 }
 
@@ -22,12 +24,12 @@ export interface LiveInput {
 export const liveInput = async (
   state: ControllerState,
   nodeId: string,
-  { text, mode, codexMentions, clientInputId, images }: LiveInput,
+  { text, mode, codexMentions, clientInputId, messageId, images }: LiveInput,
 ): Promise<void> => {
   const owner = await state.user.require();
   const cardId = isDeliveryId(nodeId) ? await deliveredCard(state, nodeId) : nodeId;
   const fields = { text, clientInputId, codexMentions: codexMentions?.length ? codexMentions : undefined };
-  await command(state, { owner, nodeId: cardId, action: mode, fields, attachments: images });
+  await command(state, { owner, nodeId: cardId, action: mode, fields, attachments: images, messageId });
 };
 
 const deliveredCard = async (state: ControllerState, deliveryId: string): Promise<string> => {

@@ -117,6 +117,27 @@ describe("a side chat", () => {
     expect(messages).toEqual([{ role: "user", text: "Why?" }]);
   });
 
+  test("hears the same words as often as they are said, and a repeated try once", async () => {
+    const { id } = await world.until(controller.sideChatOpen(scene.cardId));
+    const say = (text: string, messageId?: string) => world.until(controller.sideChatSend(id, text, messageId));
+    const sayUnheard = async (messageId?: string) => {
+      world.network.faults.add({ match: { path: "remote_agent_enqueue" }, drop: "after", times: 3 });
+      await expect(say("Go on", messageId)).rejects.toThrow("Remote delivery unconfirmed");
+      await world.pass(1_000);
+    };
+    const said = () => scene.computer.ran.flatMap(({ text }) => text ?? []);
+    await sayUnheard();
+    await say("Why?");
+    await say("Go on");
+    expect(said()).toEqual(["Go on", "Why?", "Go on"]);
+    await sayUnheard("a");
+    await say("Go on", "a");
+    expect(said()).toHaveLength(4);
+    await sayUnheard("b");
+    await say("Go on", "c");
+    expect(said()).toHaveLength(6);
+  });
+
   test("ends with the run of the app that held it", async () => {
     const { id } = await world.until(controller.sideChatOpen(scene.cardId));
     scene.computer.restart();

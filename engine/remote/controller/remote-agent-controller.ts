@@ -109,8 +109,9 @@ export class RemoteAgentController {
     return (await this.#requests()).sideChatGet(this.#state, sideChatId);
   }
 
-  async sideChatSend(sideChatId: string, text: string): Promise<SideChat> {
-    return (await this.#requests()).sideChatSend(this.#state, sideChatId, text);
+  /** With the same id again, it is another try of the same message. */
+  async sideChatSend(sideChatId: string, text: string, messageId?: string): Promise<SideChat> {
+    return (await this.#requests()).sideChatSend(this.#state, sideChatId, text, messageId);
   }
 
   async sideChatClose(sideChatId: string): Promise<void> {

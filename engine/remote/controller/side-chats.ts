@@ -1,7 +1,7 @@
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
-import type { SideChat } from "../commands/command-result.ts";
+import type { RemoteCommandResult, SideChat } from "../commands/command-result.ts";
 import type { SideChatOperation } from "../commands/envelope.ts";
 import { accountChanged } from "../relay/relay-errors.ts";
 import type { ControllerState } from "./controller-state.ts";
@@ -36,8 +36,12 @@ export const sideChatOpen = async (state: ControllerState, nodeId: string): Prom
 export const sideChatGet = async (state: ControllerState, sideChatId: string): Promise<SideChat> =>
   ask(state, await sideChatSession(state, sideChatId), "get");
 
-export const sideChatSend = async (state: ControllerState, sideChatId: string, text: string): Promise<SideChat> =>
-  ask(state, await sideChatSession(state, sideChatId), "send", text);
+export const sideChatSend = async (
+  state: ControllerState,
+  sideChatId: string,
+  text: string,
+  messageId?: string,
+): Promise<SideChat> => ask(state, await sideChatSession(state, sideChatId), "send", { text, messageId });
 
 /** Ends with the last who has it open. It is closed here, whether or not the computer hears of it. */
 export const sideChatClose = async (state: ControllerState, sideChatId: string): Promise<void> => {
@@ -60,21 +64,31 @@ const sideChatSession = async (state: ControllerState, sideChatId: string): Prom
   throw new Error(accountChanged);
 };
 
+interface SideChatMessage {
+  readonly text: string;
+  readonly messageId: string | undefined;
+}
+
 const ask = async (
   state: ControllerState,
   session: SideChatSession,
   operation: SideChatOperation,
-  text?: string,
+  said?: SideChatMessage,
 ): Promise<SideChat> => {
-  const { sideChat } = await tell(state, session, operation, text);
+  const { sideChat } = await tell(state, session, operation, said);
   if (sideChat?.id !== session.id || sideChat.nodeId !== session.nodeId) {
     throw createError(remoteFailures.noSideChat);
   }
   return sideChat;
 };
 
-const tell = async (state: ControllerState, session: SideChatSession, operation: SideChatOperation, text?: string) => {
+const tell = async (
+  state: ControllerState,
+  session: SideChatSession,
+  operation: SideChatOperation,
+  { text, messageId }: Partial<SideChatMessage> = {},
+): Promise<RemoteCommandResult> => {
   const { id, owner, nodeId } = session;
   const fields = { text, sideChat: { id, operation } };
-  return (await command(state, { owner, nodeId, action: "side-chat", fields, sideChat: session })).result;
+  return (await command(state, { owner, nodeId, action: "side-chat", fields, messageId, sideChat: session })).result;
 };

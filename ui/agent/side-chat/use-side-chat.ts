@@ -3,6 +3,7 @@ import type { SideChat } from "#engine/remote/commands/command-result.ts";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { messageOf } from "#engine/shared/errors.ts";
+import { newId } from "#engine/shared/identifiers.ts";
 import { usePolling } from "#ui/shared/requests/use-polling.ts";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
 
@@ -13,6 +14,8 @@ export const useSideChat = (nodeId: string, engine: AgentEngine) => {
   const [chat, setChat] = useState<SideChat | null>(null);
   const [readError, setReadError] = useState<string | null>(null);
   const openId = useRef<string | null>(null);
+  /** Not known to have arrived. Sent again, it is the same message. */
+  const unconfirmed = useRef<{ readonly id: string; readonly text: string } | null>(null);
 
   const closeOnComputer = (id: string): void => void attemptAction("关闭旁聊", () => sideChats.sideChatClose(id));
   const leave = (): void => {
@@ -33,6 +36,7 @@ export const useSideChat = (nodeId: string, engine: AgentEngine) => {
     read: () => sideChats.sideChatGet(chat?.id ?? ""),
     onResult: (answer) => {
       setReadError(null);
+      if (answer.messages.length !== chat?.messages.length) unconfirmed.current = null;
       setChat((shown) => (JSON.stringify(shown) === JSON.stringify(answer) ? shown : answer));
     },
     onFailure: (error) => setReadError(messageOf(error)),
@@ -54,8 +58,12 @@ export const useSideChat = (nodeId: string, engine: AgentEngine) => {
       }, show),
     send: (text: string, onSent: () => void) =>
       request.run(
-        () => sideChats.sideChatSend(chat?.id ?? "", text),
+        () => {
+          if (unconfirmed.current?.text !== text) unconfirmed.current = { id: newId(), text };
+          return sideChats.sideChatSend(chat?.id ?? "", text, unconfirmed.current.id);
+        },
         (answer) => {
+          unconfirmed.current = null;
           show(answer);
           onSent();
         },

@@ -7,7 +7,9 @@ export const createAgentCardApi = ({ agents }: Pick<WorkspaceServices, "agents">
   /** Opens a conversation with the agent about the card, beside its session. */
   sideChatOpen: (nodeId: string): Promise<SideChat> => agents.sideChatOpen(nodeId),
   sideChatGet: (sideChatId: string): Promise<SideChat> => agents.sideChatGet(sideChatId),
-  sideChatSend: (sideChatId: string, text: string): Promise<SideChat> => agents.sideChatSend(sideChatId, text),
+  /** With the same id again, it is another try of the same message. */
+  sideChatSend: (sideChatId: string, text: string, messageId?: string): Promise<SideChat> =>
+    agents.sideChatSend(sideChatId, text, messageId),
   sideChatClose: (sideChatId: string): Promise<void> => agents.sideChatClose(sideChatId),
 
   /** What waits on the computer for the running turn or for its end. */

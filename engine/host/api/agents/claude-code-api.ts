@@ -10,8 +10,14 @@ export const createClaudeCodeApi = ({ agents }: Pick<WorkspaceServices, "agents"
   ...createAgentCardApi({ agents }),
 
   /** Says something to a running turn. The card may be a delivery that is still on its way. */
-  liveInput: (nodeId: string, text: string, mode: LiveInput["mode"], images?: LiveInput["images"]): Promise<void> =>
-    agents.liveInput(nodeId, { text, mode, images }),
+  liveInput: (
+    nodeId: string,
+    text: string,
+    mode: LiveInput["mode"],
+    images?: LiveInput["images"],
+    /** The same one again is another try of the same message. */
+    messageId?: string,
+  ): Promise<void> => agents.liveInput(nodeId, { text, mode, images, messageId }),
 
   /** Lets a waiting message join the running turn. */
   appendInput: async (nodeId: string, inputId: string): Promise<void> => {

@@ -22,6 +22,8 @@ export interface CardCommand {
   readonly fields?: CommandFields;
   /** Laid down for the computer before it is told. */
   readonly attachments?: readonly UploadableAttachment[] | undefined;
+  /** Tells a repeated try of one message from the same words said again. */
+  readonly messageId?: string | undefined;
   /** The conversation that a `side-chat` is about. */
   readonly sideChat?: SideChatSession;
 }
@@ -29,7 +31,7 @@ export interface CardCommand {
 /** Lets the computer that a card belongs to do something with it, once. */
 export const command = async (
   state: ControllerState,
-  { nodeId, action, fields = {}, attachments = [], sideChat, ...asked }: CardCommand,
+  { nodeId, action, fields = {}, attachments = [], messageId, sideChat, ...asked }: CardCommand,
   options: DeliveryOptions = {},
 ): Promise<RemoteCommandRow> => {
   const owner = asked.owner ?? (await state.user.require("请先登录 Mossferry 账号 / Sign in to Mossferry"));
@@ -61,7 +63,7 @@ export const command = async (
       engine: engine === "codex" ? undefined : engine,
     };
   };
-  const signature = JSON.stringify([fields, attachments.map(({ id }) => id)]);
+  const signature = JSON.stringify([fields, attachments.map(({ id }) => id), messageId]);
   return await issueCommand(state, { owner, key: keyOf(nodeId, action, fields), signature }, prepare, options);
 };
 

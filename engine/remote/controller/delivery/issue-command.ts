@@ -64,7 +64,9 @@ const makeWay = async (state: ControllerState, input: CommandInput): Promise<voi
     // One that never arrived must not do so later on.
     const row = (await state.relay.command(id)) ?? (await state.relay.withdraw(id, epoch));
     if (isOpen(row)) throw new Error(unconfirmed);
-    if ((await correctExpired(state, rival, row)).state === "succeeded") state.pending.markRun(rival);
+    const hasRun = (await correctExpired(state, rival, row)).state === "succeeded";
+    // Of a message that has become a card, its sender is yet to be told. Anything else said again later is said anew.
+    if (hasRun && ["start", "send"].includes(rival.command.action)) state.pending.markRun(rival);
     else state.pending.drop(rival);
   }
 };
