@@ -3,6 +3,7 @@ import { normalizeMathDelimiters } from "./math-text.ts";
 
 test.each([
   ["in a line", "so \\(a+b\\) and \\(c\\)", "so $a+b$ and $c$"],
+  ["with money in it", "so \\(\\$5 + $2\\) and $\\$6$", "so $$$ \\$5 + \\$2 $$$ and $$$ \\$6 $$$"],
   ["over three lines", "\\[\na\nb\n\\]", "$$\na\nb\n$$"],
   ["in the middle of a sentence", "so \\[ a \\] holds", "so \n$$\na\n$$\n holds"],
   ["inside its list item", "1. so\n   \\[\n   a\n   \\]\n2. b", "1. so\n   $$\n   a\n   $$\n2. b"],

@@ -1,4 +1,5 @@
 import { createIndentedCodeFinder } from "./indented-code.ts";
+import { isCurrency } from "./price-signs.ts";
 
 /** An answer as the parser takes it. */
 export const parserText = (text: string): string => normalizeMathDelimiters(text.replace(/\r\n?/g, "\n"));
@@ -48,7 +49,7 @@ const spanAt = (text: string, mark: string, start: number, find: Finder): Span |
   if (mark.startsWith("<")) return markupSpan(mark, start, find);
   if (/^[\]h]/.test(mark)) return linkTargetSpan(text, mark, start);
   if (mark === "$$") return doubleDollarSpan(text, start, find);
-  if (mark === "$") return cellFormulaSpan(text, start);
+  if (mark === "$") return cellFormulaSpan(text, start) ?? moneyFormulaSpan(text, start);
   if (mark !== "\\(" && mark !== "\\[") return null;
 
   const close = find(mark === "\\(" ? "\\)" : "\\]", start + 2);
@@ -61,7 +62,18 @@ const spanAt = (text: string, mark: string, start: number, find: Finder): Span |
     .slice(start + 2, close)
     .trim()
     .replace(/\\$/, "\\ ");
-  return { end, rewritten: `$${isInRow(text, start) ? withoutBars(tex) : tex}$` };
+  return { end, rewritten: inDollarSigns(isInRow(text, start) ? withoutBars(tex) : tex) };
+};
+
+/**
+ * The parser ends a formula at the next sign, also at that of an amount of money in it. Only a longer row of them is safe.
+ * With two it would pass for a formula that stands alone.
+ */
+const inDollarSigns = (tex: string): string => {
+  if (!tex.includes("$")) return `$${tex}$`;
+  // TeX takes the sign of money only behind a backslash. In the words inside a formula it opens another one.
+  const amounts = /\\(?:text|mbox)/.test(tex) ? tex : tex.replace(/(?<!\\)\$/g, "\\$");
+  return `$$$ ${amounts} $$$`;
 };
 
 const fencedSpan = (text: string, fence: string, start: number, find: Finder): Span | null => {
@@ -134,6 +146,15 @@ const cellFormulaSpan = (text: string, start: number): Span | null => {
   cellFormula.lastIndex = start;
   const written = /^[\s>]*\| /.test(lineBefore(text, start)) ? cellFormula.exec(text)?.[0] : undefined;
   return written === undefined ? null : { end: start + written.length, rewritten: withoutBars(written) };
+};
+
+const formulaWithMoney = /(?<!\w)\$(?!\s)((?:\\.|[^\\$`\n]){1,400})(?<!\s)\$(?![\w$])/y;
+
+const moneyFormulaSpan = (text: string, start: number): Span | null => {
+  formulaWithMoney.lastIndex = start;
+  const [written = "", tex = ""] = formulaWithMoney.exec(text) ?? [];
+  if (!tex.includes("\\$") || isCurrency(written) || isInRow(text, start)) return null;
+  return { end: start + written.length, rewritten: inDollarSigns(tex) };
 };
 
 /** A bar would end the table's cell, and what is pushed past the last column is lost. */

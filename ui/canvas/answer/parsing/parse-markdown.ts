@@ -87,7 +87,7 @@ const settleDollarSigns = (root: Root, source: string): void =>
       parent.children[index] = { type: "html", value, position };
     } else if (isCurrency(written)) {
       parent.children[index] = { type: "text", value: written, position };
-    } else if (written.startsWith("$$") && parent.type === "paragraph") {
+    } else if (/^\$\$(?!\$)/.test(written) && parent.type === "paragraph") {
       const [before, after] = [parent.children[index - 1], parent.children[index + 1]];
       const startsLine = !before || (before.type === "text" && before.value.endsWith("\n"));
       const endsLine = !after || (after.type === "text" && after.value.startsWith("\n"));
