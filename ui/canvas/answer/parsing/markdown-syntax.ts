@@ -1,9 +1,8 @@
-import { attention } from "micromark-core-commonmark";
+import { cjkFriendlyExtension } from "micromark-extension-cjk-friendly";
 import { gfm } from "micromark-extension-gfm";
 import { math } from "micromark-extension-math";
 import type { Code, Construct, Extension, ParseContext, TokenizeContext, Tokenizer } from "micromark-util-types";
 import { bareAddressAt } from "./bare-addresses.ts";
-import { starsBesideCjk } from "./cjk-emphasis.ts";
 import { blocksToSkip, lastContainerColumn } from "./parser-limits.ts";
 import { opensWithPrice } from "./price-signs.ts";
 
@@ -158,29 +157,8 @@ const unlessPrice = (formula: Construct): Construct => ({
   },
 });
 
-const emphasisBesideCjk: Construct = {
-  ...attention,
-  tokenize(effects, ok, nok) {
-    const before = letterOf(this.previous);
-    return attention.tokenize.call(
-      this,
-      effects,
-      (after) => {
-        const stars = this.events.at(-1)?.[1];
-        const { open, close } = starsBesideCjk(before, letterOf(after));
-        if (stars && open) stars._open = true;
-        if (stars && close) stars._close = true;
-        return ok(after);
-      },
-      nok,
-    );
-  },
-};
-
-const cjkEmphasis: Extension = { text: { ["*".charCodeAt(0)]: emphasisBesideCjk } };
-
 /** The parser writes line ends, tabs and the end of the text as negative codes or null. */
 const letterOf = (code: Code): string => (code !== null && code > 0 ? String.fromCharCode(code) : "");
 
 // One tilde is how Chinese writes a range.
-const fixedSyntax = [withQuickAddresses(gfm({ singleTilde: false })), mathBesidePrices(), cjkEmphasis];
+const fixedSyntax = [withQuickAddresses(gfm({ singleTilde: false })), mathBesidePrices(), cjkFriendlyExtension()];
