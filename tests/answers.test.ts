@@ -80,9 +80,12 @@ test("on the narrowest phone short columns fit, wide ones scroll, and no button 
     all.map(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth),
   );
   expect(overflows).toEqual([false, true]);
+  // They have the whole foot of the panel, and the last line ends above it.
+  await page.getByRole("button", { name: "Go to bottom" }).click();
   const [text, buttons] = await Promise.all(
-    [".node-detail-scroll", ".reading-position"].map((selector) => page.locator(selector).boundingBox()),
+    [".node-detail .markdown-body", ".reading-position"].map((selector) => page.locator(selector).last().boundingBox()),
   );
+  expect(buttons).toMatchObject({ x: 0, width: 320 });
   expect((text?.y ?? 0) + (text?.height ?? 0)).toBeLessThanOrEqual(buttons?.y ?? 0);
 });
 

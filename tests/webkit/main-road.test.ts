@@ -49,7 +49,9 @@ test("the app works in WebKit, which every iPhone runs", async () => {
   await page.inPopup(() => page.click("button", person.email));
   await ask("Why is the sky blue?");
 
-  await ask("Count to 450");
+  // WebKit once lost the end of a growing answer wherever a bold sentence closed.
+  const bold = "**Twice a day the tide comes in, each time a little later than before.**";
+  await ask(`Repeat after me: ${Array(20).fill(bold).join(" ")}`);
   await expect.poll(() => page.evaluate(isEndInSight)).toBe(true);
   await page.scroll(".node-detail-scroll", -10_000);
   await expect.poll(() => page.evaluate(isEndInSight)).toBe(false);
