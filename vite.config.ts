@@ -2,7 +2,9 @@ import { fileURLToPath } from "node:url";
 import { build, defineConfig, type Plugin } from "vite";
 
 const pageFolder = fileURLToPath(new URL("page", import.meta.url));
-const target = ["chrome111", "safari16.4"];
+const target = ["chrome111", "safari16.4", "ios16.4"];
+/** The oldest web views into which the native shells can be installed. There the first page at least says what is wrong. */
+const bootTarget = ["chrome60", "ios15"];
 
 /** Scripts that must run before the page is drawn are compiled into the page itself, each with all it imports. */
 const inlineBootScripts = (): Plugin => ({
@@ -24,7 +26,7 @@ const compileBootScript = async (file: string): Promise<string> => {
   const result = await build({
     configFile: false,
     logLevel: "warn",
-    build: { write: false, target, rolldownOptions: { input: file, output: { format: "iife" } } },
+    build: { write: false, target: bootTarget, rolldownOptions: { input: file, output: { format: "iife" } } },
   });
   const chunk = "output" in result ? result.output[0] : Array.isArray(result) ? result[0]?.output[0] : undefined;
   if (!chunk) throw new Error(`No script came of ${file}`);

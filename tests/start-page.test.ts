@@ -98,6 +98,15 @@ test.each<{ name: string; visit: Visit; looks: object; keeps: object }>([
     looks: { ...english, ...dark, theme: "system dark dark" },
     keeps: { "mossferry.language": "fr", "plumwick.language": "fr" },
   },
+  {
+    name: "a phone that is too old to run it learns so",
+    visit: {
+      options: { locale: "en-US", colorScheme: "dark" },
+      before: () => Reflect.deleteProperty(String.prototype, "toWellFormed"),
+    },
+    looks: { ...english, ...dark, text: expect.stringContaining("iOS 16.4"), theme: "system dark dark" },
+    keeps: { "mossferry.language": "en" },
+  },
 ])("before the app's code runs: $name", async ({ visit, looks, keeps }) => {
   const page = await openPage({ ...visit, missing: modules });
   expect(await looksOf(page)).toEqual(looks);
