@@ -35,7 +35,6 @@ export const WorkingDirectoryRow = ({ device, engine, directory, disabled, onCha
         ) : (
           <PlainSelect
             className={directory ? "framed-select is-path" : "framed-select"}
-            renderLabel={(text) => <bdi dir="ltr">{text}</bdi>}
             aria-label={label}
             value={directory}
             disabled={disabled}
