@@ -93,7 +93,7 @@ export class WebDriverPage {
   }
 }
 
-/** Runs in the page. What is to be clicked must also be at rest and uncovered. */
+/** Runs in the page. What is to be clicked must also be at rest, uncovered and enabled. */
 const findElement = async (selector: string, text: string, toClick: boolean): Promise<Element | null> => {
   const found = [...document.querySelectorAll(selector)].find(
     (element) =>
@@ -101,6 +101,7 @@ const findElement = async (selector: string, text: string, toClick: boolean): Pr
       element.checkVisibility({ visibilityProperty: true }),
   );
   if (!found || !toClick) return found ?? null;
+  if (found.matches(":disabled, [aria-disabled=true]")) return null;
   found.scrollIntoView({ block: "nearest" });
   const { x, y, width, height } = found.getBoundingClientRect();
   await new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted)));

@@ -221,10 +221,10 @@ test("a second press on Stop, half a second after the first, does not delete the
   show({ status: "streaming" });
   store({ status: "cancelled" });
   const button = screen.getByRole("button", { name: /^Delete/ });
-  vi.advanceTimersByTime(500);
+  act(() => vi.advanceTimersByTime(500));
   fireEvent.click(button);
   expect(deleteSubtree).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(500);
+  act(() => vi.advanceTimersByTime(500));
   fireEvent.click(button);
   expect(deleteSubtree).toHaveBeenCalledWith("card");
 });

@@ -22,7 +22,7 @@ export const QueueList = ({ items, describe, ...row }: QueueListProps) => {
   const isSettled = useSettledMeaning(items.map(({ id }) => id).join());
   if (items.length === 0) return null;
   return (
-    <ul className="composer-queue" onClickCapture={(click) => isSettled() || click.stopPropagation()}>
+    <ul className="composer-queue" onClickCapture={(click) => isSettled || click.stopPropagation()}>
       {items.map((item) => (
         <li key={item.id}>
           <p>

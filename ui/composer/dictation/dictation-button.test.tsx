@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { DictationButton } from "./dictation-button.tsx";
 
@@ -14,10 +14,10 @@ test("a second tap on what ended the recording does not call off what was said",
   const { rerender } = render(<DictationButton available phase="recording" toggle={toggle} />);
   fireEvent.click(screen.getByRole("button"));
   rerender(<DictationButton available phase="transcribing" toggle={toggle} />);
-  vi.advanceTimersByTime(500);
+  act(() => vi.advanceTimersByTime(500));
   fireEvent.click(screen.getByRole("button"));
   expect(toggle).toHaveBeenCalledTimes(1);
-  vi.advanceTimersByTime(500);
+  act(() => vi.advanceTimersByTime(500));
   fireEvent.click(screen.getByRole("button"));
   expect(toggle).toHaveBeenCalledTimes(2);
 });

@@ -14,7 +14,7 @@ export const DictationButton = ({ available, phase, toggle }: DictationControlle
   // The press that ends a recording is easily made twice, and the second would throw away all that was said.
   const isSettled = useSettledMeaning(phase === "transcribing" ? "call off" : "speak");
   const press = ({ currentTarget }: MouseEvent<HTMLButtonElement>): void => {
-    if (!isSettled()) return;
+    if (!isSettled) return;
     // The field may still have the focus, and would bring the keyboard back as soon as text arrives.
     if (isKeyboardHidden.current) currentTarget.focus({ preventScroll: true });
     toggle();
@@ -29,6 +29,7 @@ export const DictationButton = ({ available, phase, toggle }: DictationControlle
       aria-busy={phase !== "idle"}
       title={available ? label : t("请在设置中启用语音输入", "Enable dictation in Settings")}
       disabled={!available}
+      aria-disabled={!isSettled || undefined}
       onPointerDown={keepFieldFocused}
       onMouseDown={(event) => event.preventDefault()}
       onClick={press}

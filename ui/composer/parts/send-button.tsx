@@ -118,7 +118,7 @@ const useActionPress = ({ name, act }: SendButtonAction, actsOnMouseDown: boolea
   const onPress = (event: MouseEvent): void => {
     if (pressSource(event) === "pointer" && pressedFor.current !== name) return;
     pressedFor.current = null;
-    if (isSettled()) void act();
+    if (isSettled) void act();
   };
   const press = usePress(onPress);
 
@@ -127,7 +127,7 @@ const useActionPress = ({ name, act }: SendButtonAction, actsOnMouseDown: boolea
     pressedFor.current = name;
     if (actsOnMouseDown && event.pointerType === "mouse" && event.button === 0) onPress(event);
   };
-  return { ...press, onPointerDown };
+  return { ...press, onPointerDown, "aria-disabled": !isSettled || undefined };
 };
 
 const keepFocusInField = (event: MouseEvent): void => event.preventDefault();

@@ -33,7 +33,7 @@ export const CardActions = memo(({ nodeId, status, delivery, manual, parentId, f
     <div
       className="node-actions nodrag nopan"
       {...keptFromCanvas}
-      onClickCapture={(click) => isSettled() || click.stopPropagation()}
+      onClickCapture={(click) => isSettled || click.stopPropagation()}
     >
       <FlagButton nodeId={nodeId} flagged={flagged} />
       <ActionButton
