@@ -39,11 +39,13 @@ export const removePendingAttachment = (attachmentId: string): void => {
   appStore.setState({ pendingAttachmentDrafts: drafts });
 };
 
-export const withoutNewCanvasDraft = (drafts: Drafts): Drafts => withoutEntry(drafts, draftKey(null, null));
-
 /** What was gathered for a canvas that was not there yet now belongs to this one. */
 export const withNewCanvasDraftOn = (drafts: Drafts, canvasId: string): Drafts =>
-  withDraft(withoutNewCanvasDraft(drafts), draftKey(canvasId, null), drafts.get(draftKey(null, null)) ?? none);
+  withDraft(
+    withoutEntry(drafts, draftKey(null, null)),
+    draftKey(canvasId, null),
+    drafts.get(draftKey(null, null)) ?? none,
+  );
 
 const withDraft = (drafts: Drafts, key: string, attachments: readonly PendingAttachment[]): Drafts =>
   attachments.length > 0 ? withEntry(drafts, key, attachments) : withoutEntry(drafts, key);

@@ -1,10 +1,18 @@
 import { expect, test, vi } from "vitest";
+import { addPendingAttachments, getPendingAttachments } from "../account/attachment-drafts.ts";
 import { appStore } from "../app-store.ts";
 import { deleteSubtree } from "../editing/card-deletion.ts";
 import { deleteCanvas } from "../editing/delete-canvas.ts";
 import { readLastCanvas, writeLastCanvas } from "../local-memory.ts";
 import { openHeldEngine } from "../testing/held-engine.ts";
-import { applyCanvasUpdate, init, refreshCanvases, renameCanvas, setCanvasWebSearch } from "./canvas-list.ts";
+import {
+  applyCanvasUpdate,
+  createCanvas,
+  init,
+  refreshCanvases,
+  renameCanvas,
+  setCanvasWebSearch,
+} from "./canvas-list.ts";
 import { openCanvas } from "./open-canvas.ts";
 
 const state = appStore.getState;
@@ -35,6 +43,29 @@ test("an account's own window begins with the first window's canvas and then rem
   expect(state().currentCanvasId).toBe("sky");
   await openCanvas("sea");
   expect([readLastCanvas(), localStorage.getItem("mossferry.lastCanvasId")]).toEqual(["sea", "sky"]);
+});
+
+test("a message that was begun on the empty screen keeps its files and repositories when that is asked for again", async () => {
+  await openHeldEngine();
+  await createCanvas();
+  const data = new Uint8Array(1);
+  const file = {
+    id: "file",
+    name: "moon.png",
+    mediaType: "image/png",
+    kind: "image",
+    size: 1,
+    source: "memory",
+    data,
+  } as const;
+  const codebase = { id: "code", name: "tides", kind: "online", source: "ada/tides", available: true } as const;
+  addPendingAttachments([file]);
+  appStore.setState({ pendingCodebases: [codebase] });
+  await createCanvas();
+  expect([getPendingAttachments(), state().pendingCodebases]).toEqual([[file], [codebase]]);
+  await openCanvas("sea");
+  await createCanvas();
+  expect([getPendingAttachments(), state().pendingCodebases]).toEqual([[file], []]);
 });
 
 test("a list that comes late undoes no new title, and one without news changes nothing", async () => {
