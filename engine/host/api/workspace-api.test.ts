@@ -40,7 +40,9 @@ test("a message is on the account's other phones before its answer comes", async
   const person = await world.backend.auth.accounts.create();
   const { api, permissionRequests } = await openPhone(world, person);
   const canvas = await api.canvas.create("Boats");
-  const { id: providerId } = await api.provider.save(ownProvider);
+  const model = "openai/gpt-6-luna";
+  const baseUrl = "https://models.mossferry.test/openrouter/api/v1";
+  const { id: providerId } = await api.provider.save({ ...ownProvider, baseUrl, models: [model] });
   const ends: string[] = [];
   api.events.onNodeDone(({ nodeId }) => ends.push(nodeId));
 
@@ -49,7 +51,7 @@ test("a message is on the account's other phones before its answer comes", async
   const photo = picked({ name: "boat.png", mediaType: "image/png", kind: "image", data: pngFile() });
   const paper = picked({ name: "boat.pdf", mediaType: "application/pdf", kind: "pdf", data: pdfFile(40) });
   const { nodeId } = await api.node.send({
-    ...{ canvasId: canvas.id, parentId: null, content: "What is this?", providerId, model: "kimi-k3.1-pro" },
+    ...{ canvasId: canvas.id, parentId: null, content: "What is this?", providerId, model },
     attachments: [photo, paper],
   });
   expect(permissionRequests()).toBe(1);
