@@ -58,7 +58,7 @@ const CardFrame = ({ card, marks, knownHeight }: CardFrameProps) => {
             <header className="turn-header" />
           )}
           {isManualCard(card) ? (
-            <ManualEditor nodeId={card.id} savedText={card.userMessage} />
+            <ManualEditor nodeId={card.id} savedText={card.userMessage} resized={marks.resized} />
           ) : (
             <CardBody card={card} resized={marks.resized} streaming={streaming} />
           )}

@@ -2,6 +2,7 @@ import { useId, useRef } from "react";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useFieldText } from "#ui/shared/use-field-text.ts";
+import { useFittedHeight } from "#ui/shared/use-fitted-height.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { DraftForm } from "./draft-form.tsx";
 import { useSettingDraft } from "./use-setting-draft.ts";
@@ -16,6 +17,7 @@ export const SystemPrompt = () => {
   });
   const field = useRef<HTMLTextAreaElement>(null);
   useFieldText(field, draft.text);
+  useFittedHeight(field, draft.text);
   return (
     <>
       <h4>

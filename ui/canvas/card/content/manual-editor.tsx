@@ -1,5 +1,6 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useFittedHeight } from "#ui/shared/use-fitted-height.ts";
 import { updateManualNodeContent } from "#ui/store/editing/manual-content.ts";
 import { keptFromCanvas } from "../../canvas-events.ts";
 
@@ -7,12 +8,14 @@ interface ManualEditorProps {
   readonly nodeId: string;
   /** What the note says, here or since the last sync. */
   readonly savedText: string;
+  /** The card has the height that the user gave it, and the text all of that. */
+  readonly resized: boolean;
 }
 
 const saveDelayMs = 600;
 
 /** The text of a note, saved shortly after the last key, and at once whenever the writer may not come back. */
-export const ManualEditor = ({ nodeId, savedText }: ManualEditorProps) => {
+export const ManualEditor = ({ nodeId, savedText, resized }: ManualEditorProps) => {
   const { t } = useLanguage();
   /** What was typed and is not saved yet. A field in which nobody types follows the other devices. */
   const [typed, setTyped] = useState<string | null>(null);
@@ -21,6 +24,10 @@ export const ManualEditor = ({ nodeId, savedText }: ManualEditorProps) => {
   const [edit] = useState(() =>
     createWaitingEdit(nodeId, (text) => setTyped((current) => (current === text ? null : current))),
   );
+
+  const text = typed ?? savedText;
+  const field = useRef<HTMLTextAreaElement>(null);
+  useFittedHeight(field, text, !resized);
 
   useEffect(() => {
     document.addEventListener("visibilitychange", edit.save);
@@ -34,10 +41,11 @@ export const ManualEditor = ({ nodeId, savedText }: ManualEditorProps) => {
 
   return (
     <textarea
+      ref={field}
       className={`turn-note-field nodrag nowheel${isWriting ? " nopan" : ""}`}
       aria-label={t("方框内容", "Card content")}
       placeholder={t("输入内容…", "Type content…")}
-      value={typed ?? savedText}
+      value={text}
       onChange={({ target }) => {
         setTyped(target.value);
         edit.change(target.value);

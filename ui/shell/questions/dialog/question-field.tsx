@@ -3,6 +3,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { RemoteQuestion } from "#engine/remote/devices/question-sets.ts";
 import { AttachIcon } from "#ui/shared/icons/composer-icons.tsx";
 import { useFieldText } from "#ui/shared/use-field-text.ts";
+import { useFittedHeight } from "#ui/shared/use-fitted-height.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { withEntry } from "#ui/store/immutable-updates.ts";
 import { pickFiles } from "../state/question-attachments.ts";
@@ -91,6 +92,7 @@ const maxLength = 16_000;
 const AnswerField = ({ id, isSecret, text, onChange }: AnswerFieldProps) => {
   const area = useRef<HTMLTextAreaElement>(null);
   useFieldText(area, text);
+  useFittedHeight(area, text);
   const attributes = { id, className: "text-field", maxLength, autoComplete: "off" };
   return isSecret ? (
     <input {...attributes} type="password" value={text} onChange={({ target }) => onChange(target.value)} />
