@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { sampleCanvas, sampleNode } from "#engine/store/testing/sample-records.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { init } from "#ui/store/canvases/canvas-list.ts";
+import { init, refreshCanvases } from "#ui/store/canvases/canvas-list.ts";
 import { openHeldEngine } from "#ui/store/testing/held-engine.ts";
 import { openImportedSession } from "./open-imported-session.ts";
 
@@ -26,8 +26,9 @@ const openPhone = async () => {
   await init();
   const importSession = vi.fn(async () => ({ canvasId: "summer", nodeId: "last", warnings: ["Without pictures"] }));
   const leaving = new AbortController();
+  const session = crypto.randomUUID();
   const press = () =>
-    openImportedSession({ session: "1", importSession, onImported: () => undefined, signal: leaving.signal });
+    openImportedSession({ session, importSession, onImported: () => undefined, signal: leaving.signal });
   const shown = () => {
     const { currentCanvasId, selectedNodeId, banner } = appStore.getState();
     return [currentCanvasId, selectedNodeId, banner];
@@ -61,4 +62,16 @@ test("who has turned to something else is left there, and comes back to the same
   ends.resolve({ canvasId: "summer", nodeId: "last", warnings: [] });
   await expect(opening).rejects.toThrow("left");
   expect([shown()[0], importSession.mock.calls.length]).toEqual(["sea", 1]);
+});
+
+test("once the canvas of an import that was left has come, the next import makes another", async () => {
+  const { importSession, press, leaving } = await openPhone();
+  leaving.abort(new Error("left"));
+  await expect(press()).rejects.toThrow("left");
+  await api.sync.now();
+  await refreshCanvases();
+  await api.canvas.delete("summer");
+  await refreshCanvases();
+  await expect(press()).rejects.toThrow("left");
+  expect(importSession).toHaveBeenCalledTimes(2);
 });

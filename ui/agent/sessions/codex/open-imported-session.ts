@@ -5,7 +5,7 @@ import { refreshCanvases } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import type { SessionImportResult } from "./session-history.ts";
 
-/** Imports that have not led to their canvas yet, by session. */
+/** Imports whose canvas is not here yet, by session. */
 const imports = new Map<string, Promise<SessionImportResult>>();
 
 interface ImportSteps {
@@ -23,12 +23,11 @@ interface ImportSteps {
  * not get here, is not repeated: only the way from there on is.
  */
 export const openImportedSession = async (steps: ImportSteps): Promise<void> => {
-  const { session, onImported, signal } = steps;
+  const { onImported, signal } = steps;
   const { canvasId, nodeId, warnings } = await importOnce(steps);
   signal.throwIfAborted();
   onImported();
   await fetchCanvas(canvasId, signal);
-  imports.delete(session);
   await openCanvas(canvasId);
   // From here on the new canvas is what is on screen, and whoever asked for it may be gone.
   if (appStore.getState().currentCanvasId !== canvasId) return;
@@ -45,9 +44,24 @@ const importOnce = ({ session, importSession }: ImportSteps): Promise<SessionImp
   if (known) return known;
   const running = importSession();
   imports.set(session, running);
-  running.catch(() => imports.delete(session));
+  running
+    .then(({ canvasId }) => untilListed(canvasId))
+    .catch(() => undefined)
+    .finally(() => imports.delete(session));
   return running;
 };
+
+/** Whoever waits for it may have left by then, and may delete it before the session is imported again. */
+const untilListed = (canvasId: string): Promise<void> =>
+  new Promise((done) => {
+    const unsubscribe = appStore.subscribe(() => {
+      if (!isListed(canvasId)) return;
+      unsubscribe();
+      done();
+    });
+  });
+
+const isListed = (canvasId: string): boolean => appStore.getState().canvases.some(({ id }) => id === canvasId);
 
 /** A sync that is paused ends without an error, and without the canvas. */
 const fetchCanvas = async (canvasId: string, signal: AbortSignal): Promise<void> => {
@@ -57,7 +71,7 @@ const fetchCanvas = async (canvasId: string, signal: AbortSignal): Promise<void>
     signal.throwIfAborted();
     await refreshCanvases();
     signal.throwIfAborted();
-    if (appStore.getState().canvases.some(({ id }) => id === canvasId)) return;
+    if (isListed(canvasId)) return;
     reason = error ?? reason;
   }
   throw new Error(reason);
