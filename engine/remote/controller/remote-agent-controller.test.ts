@@ -278,6 +278,24 @@ describe("a file of a computer", () => {
     await world.pass(1_000);
     expect(await world.until(controller.transferFile(scene.cardId, "/notes.md"))).toEqual(file);
   });
+
+  test.each([
+    ["at once", 1_000, 1],
+    ["an hour later", 3_600_000, 2],
+  ])("that was handed over unnoticed and is asked for again %s", async (_, pauseMs, version) => {
+    let versions = 0;
+    scene.computer.respond = () => {
+      versions += 1;
+      return { file: { ...file, size: versions } };
+    };
+    scene.computer.isSilent = true;
+    await expect(world.until(controller.transferFile(scene.cardId, "/notes.md"))).rejects.toThrow("has not returned");
+    scene.computer.isSilent = false;
+    await scene.computer.report();
+    vi.setSystemTime(Date.now() + pauseMs);
+    await scene.computer.work();
+    expect((await world.until(controller.transferFile(scene.cardId, "/notes.md"))).size).toBe(version);
+  });
 });
 
 test("a card that only a computer has can be talked to", async () => {

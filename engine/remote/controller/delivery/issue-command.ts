@@ -26,7 +26,7 @@ export const issueCommand = async (
     await state.user.requireSame(input.owner, accountChanged);
     delivery?.signal.throwIfAborted();
     // Somebody may have asked for the same meanwhile.
-    pending = state.pending.find(input) ?? state.pending.add({ ...input, command });
+    pending = state.pending.find(input) ?? state.pending.add({ ...input, command, begunAt: state.now() });
   }
   delivery?.signal.throwIfAborted();
   if (delivery) {
@@ -41,6 +41,10 @@ export const issueCommand = async (
 const findEarlier = async (state: ControllerState, input: CommandInput): Promise<PendingCommand | undefined> => {
   const earlier = state.pending.find(input);
   if (!earlier || state.pending.isFollowed(earlier)) return earlier;
+  if (isOutdated(state, earlier)) {
+    state.pending.drop(earlier);
+    return undefined;
+  }
   const row = await state.relay.command(earlier.command.id).catch(() => undefined);
   // If the relay does not say now, it will when the command is sent again.
   if (row === undefined) return earlier;
@@ -51,6 +55,12 @@ const findEarlier = async (state: ControllerState, input: CommandInput): Promise
   state.pending.drop(earlier);
   return undefined;
 };
+
+/** A file that was handed over may have changed since. */
+const isOutdated = ({ now }: ControllerState, { command, begunAt }: PendingCommand): boolean =>
+  command.action === "transfer" && now() - begunAt > transferLifeMs;
+
+const transferLifeMs = 300_000;
 
 /** Then no computer takes the command any more, should it still arrive. */
 const hasRestarted = async ({ devices }: ControllerState, { command }: PendingCommand): Promise<boolean> =>

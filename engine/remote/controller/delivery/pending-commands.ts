@@ -14,6 +14,7 @@ export interface CommandInput {
 /** A command that may run, or have run, without the user knowing. */
 export interface PendingCommand extends CommandInput {
   readonly command: RemoteCommand;
+  readonly begunAt: number;
 }
 
 interface Entry {
