@@ -35,6 +35,17 @@ test("turns are listed until their cards are here", () => {
   expect(collect([], first).size).toBe(0);
 });
 
+test.each([
+  ["ater rises. 82. The moon pulls.", "82. The moon pulls."],
+  ["涨两次。月亮牵引着海。", "月亮牵引着海。"],
+  ["ater\n\n## Tides", "## Tides"],
+  ["one long word.", "one long word."],
+])("of the reported end of a long answer, %j is told from a sentence on", (assistantMessage, told) => {
+  const tell = (assistantLength: number) =>
+    collect([{ ...done, assistantMessage, assistantLength }]).get("turn")?.assistantMessage;
+  expect([tell(assistantMessage.length), tell(9_000)]).toEqual([assistantMessage, told]);
+});
+
 test("a finished turn stays finished, also when its computer has forgotten it", () => {
   const finished = collect([done]);
   expect(collect([running], finished)).toBe(finished);

@@ -57,15 +57,23 @@ const isFinished = (card: Pick<NodeView, "status"> | undefined): boolean =>
   card !== undefined && card.status !== "streaming";
 
 const summarize = (
-  { id, parentId, status, userMessage, assistantMessage }: RemoteTurn,
+  { id, parentId, status, userMessage, ...turn }: RemoteTurn,
   canvasId: string,
   createdAt: number,
   before: RemoteTurnSummary | undefined,
 ): RemoteTurnSummary => {
   if (before?.status === "done" && status === "streaming") return before;
+  const assistantMessage = withoutTornSentence(turn);
   const summary = { id, canvasId, parentId, status, userMessage, assistantMessage, createdAt };
   return before && isSameData(summary, before) ? before : summary;
 };
+
+/** Of a long answer only the end is reported, which begins in the middle of a word. */
+const withoutTornSentence = ({
+  assistantMessage: text,
+  assistantLength = 0,
+}: Pick<RemoteTurn, "assistantMessage" | "assistantLength">): string =>
+  (assistantLength > text.length && /(?:[.!?]\s|[。！？\n])\s*(\S.*)/s.exec(text)?.[1]) || text;
 
 const isSameMap = (first: Summaries, second: Summaries): boolean =>
   first.size === second.size && [...first].every(([id, summary]) => second.get(id) === summary);
