@@ -9,6 +9,7 @@ export interface NodeView extends Omit<Node, "updatedAt" | "usage"> {
   readonly historyImported: boolean;
   readonly reasoningMessage: string;
   readonly thinkingEnabled: boolean;
+  /** How long an agent has worked on it; unknown until it has ended. */
   readonly codexDurationMs?: number;
 }
 
@@ -30,7 +31,7 @@ export const toNodeView = ({ updatedAt: _, ...node }: Node): NodeView => {
     historyImported: node.usage?._mos_history_import === true,
     reasoningMessage: metadata.reasoningMessage,
     thinkingEnabled: metadata.thinkingEnabled,
-    ...(metadata.durationMs !== undefined && { codexDurationMs: metadata.durationMs }),
+    ...(metadata.durationMs !== undefined && node.status !== "streaming" && { codexDurationMs: metadata.durationMs }),
   };
 };
 
