@@ -142,6 +142,13 @@ const endings: readonly Ending[] = [
     },
   },
   {
+    ...{ ending: "a relay out of reach", in: "active", afterMs: 2_000, told: "Voice connection ended." },
+    end: () => {
+      const error = Object.assign(new Error("Retry the operation"), { name: "RemoteAgentConnectionError" });
+      computer = () => Promise.reject(error);
+    },
+  },
+  {
     ...{ ending: "the computer's end", in: "active", afterMs: 2_000 },
     end: () => {
       computer = saying({ state: "closed" });

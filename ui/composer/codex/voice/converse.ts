@@ -1,5 +1,6 @@
 import { voiceFailures } from "#engine/language/failures/voice-failures.ts";
 import type { CommandPanelRequest } from "#engine/remote/commands/codex-panels.ts";
+import type { RemoteAgentConnectionError } from "#engine/remote/relay/relay-errors.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
@@ -32,7 +33,9 @@ export const converse = ({ finish, stop }: VoiceConversation, run: RunCodexPanel
     let pollTimer: ReturnType<typeof setTimeout> | undefined;
 
     const ask = (request: VoiceRequest, until?: AbortSignal): Promise<unknown> =>
-      run({ command: "voice", target, ...request }, until);
+      run({ command: "voice", target, ...request }, until).catch((error: unknown) => {
+        throw isOutOfReach(error) ? createError(voiceFailures.connectionEnded) : error;
+      });
     /** Whatever the computer says to that, nobody listens any more. */
     const hangUp = (): void => void ask({ action: "disable" }).catch(() => undefined);
 
@@ -125,6 +128,10 @@ export const converse = ({ finish, stop }: VoiceConversation, run: RunCodexPanel
   });
 
 type VoiceRequest = Pick<CommandPanelRequest, "action" | "content" | "revision">;
+
+/** The relay did not answer. What it says to that is about messages, which can be sent again. */
+const isOutOfReach = (error: unknown): boolean =>
+  error instanceof Error && error.name === ("RemoteAgentConnectionError" satisfies RemoteAgentConnectionError["name"]);
 
 /** From the press to the connection, with the user's permission for the microphone. */
 const connectMs = 60_000;
