@@ -7,6 +7,7 @@ import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.
 import { storeSession } from "#ui/store/store-session.ts";
 import { adoptRemoteQueuedTurns } from "#ui/store/streaming/remote-turns.ts";
 import { openCard } from "../../cards/open-card.ts";
+import { unfoldQuestion } from "../../questions/state/question-store.ts";
 import { activityState, dropToasts } from "./activity-state.ts";
 import { dismissNotices, markNoticesRead } from "./notice-actions.ts";
 
@@ -62,6 +63,7 @@ const isLoaded = (nodeId: string): boolean => appStore.getState().nodes.has(node
 
 const showCard = async ({ id, nodeId, kind }: NoticeTarget, onOpenCard: () => void): Promise<void> => {
   appStore.setState({ userInputFocusId: kind === "input" ? id : null });
+  unfoldQuestion();
   if (appStore.getState().nodes.get(nodeId)?.status !== "streaming") clearNewlyCompletedNode(nodeId);
   closeModalDialogs();
   activityInboxStore.setOpen(false);

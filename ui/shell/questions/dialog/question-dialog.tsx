@@ -1,4 +1,5 @@
-import { type DragEvent, type MouseEvent, useEffect, useId, useReducer, useRef, useState } from "react";
+import { type DragEvent, type MouseEvent, useEffect, useId, useReducer, useRef } from "react";
+import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { AttachmentList } from "#ui/composer/parts/attachments/attachment-list.tsx";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
@@ -6,8 +7,15 @@ import { QuestionConversationDialog } from "../conversation/question-conversatio
 import { useDialogHandle } from "../placement/use-dialog-handle.ts";
 import { isComplete } from "../state/answer-draft.ts";
 import { addDroppedFiles } from "../state/question-attachments.ts";
-import { changeDraft, changeQuestionEntry, turnToQuestion, useQuestionEntry } from "../state/question-store.ts";
-import { isOpen, isQueued, lastDeadline, stateText, timingText } from "../state/question-timing.ts";
+import {
+  changeDraft,
+  changeQuestionEntry,
+  questionStore,
+  turnToQuestion,
+  unfoldQuestion,
+  useQuestionEntry,
+} from "../state/question-store.ts";
+import { isOpen, isQueued, lastDeadline, secondsLeft, stateText, timingText } from "../state/question-timing.ts";
 import { skipQuestions, submitAnswers } from "../state/submit-answers.ts";
 import { GuidedTip } from "./guided-tip.tsx";
 import { QuestionField } from "./question-field.tsx";
@@ -32,8 +40,9 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
   const { draft, task, error, detailsOpen } = useQuestionEntry(request.id);
   const now = useClock(lastDeadline(request));
   const open = isOpen(request, now);
-  const [view, setView] = useState({ requestId: request.id, collapsed: false });
-  if (view.requestId !== request.id) setView({ requestId: request.id, collapsed: false });
+  const collapsed = useStore(questionStore, ({ collapsedId }) => collapsedId === request.id);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever comes back from other questions finds these unfolded
+  useEffect(() => unfoldQuestion, [request.id]);
 
   const submitLabel = isQueued(request, now)
     ? t("提交到后续队列", "Queue answers")
@@ -63,11 +72,12 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
           request={request}
           titleId={titleId}
           state={t(...stateText(request, now))}
-          collapsed={view.collapsed}
-          onToggle={() => setView({ ...view, collapsed: !view.collapsed })}
+          secondsLeft={secondsLeft(request, now)}
+          collapsed={collapsed}
+          onToggle={() => questionStore.setState({ collapsedId: collapsed ? null : request.id })}
           onShowDetails={() => showDetails(true)}
         />
-        <div className="question-body" hidden={view.collapsed}>
+        <div className="question-body" hidden={collapsed}>
           <div>
             {guided && <GuidedTip open={open} submitLabel={submitLabel} />}
             <p className="question-time">{t(...timingText(request, now))}</p>
@@ -84,12 +94,12 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
             />
           </div>
         </div>
-        {error && !view.collapsed && (
+        {error && !collapsed && (
           <p className="question-error" role="alert">
             {error}
           </p>
         )}
-        <footer hidden={view.collapsed}>
+        <footer hidden={collapsed}>
           <button type="button" className="button" disabled={task !== null} onClick={skip}>
             {open ? t("跳过并关闭", "Skip and close") : t("关闭", "Close")}
           </button>

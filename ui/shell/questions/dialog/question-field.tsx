@@ -27,20 +27,20 @@ export const QuestionField = ({ request, question, number, open }: QuestionField
     changeDraft(request.id, { texts: withEntry(draft.texts, question.id, answer) });
   const attachLabel = t("添加附件", "Add attachments");
   return (
-    <fieldset disabled={!open || task === "submitting"}>
+    <fieldset disabled={task === "submitting"}>
       <legend>{`${number}. ${question.header}`}</legend>
       <p className="question-text select-text">{question.question}</p>
-      <Options request={request} question={question} text={text} onChoose={write} />
+      <Options request={request} question={question} text={text} open={open} onChoose={write} />
       <label htmlFor={fieldId}>{t("你的回答（也可以自由填写）", "Your answer (you can type your own)")}</label>
       <div className="question-answer">
-        <AnswerField id={fieldId} isSecret={question.isSecret === true} text={text} onChange={write} />
+        <AnswerField id={fieldId} isSecret={question.isSecret === true} readOnly={!open} text={text} onChange={write} />
         <button
           type="button"
           className="icon-button"
           title={attachLabel}
           aria-label={attachLabel}
           aria-busy={task === "attaching"}
-          disabled={task !== null}
+          disabled={!open || task !== null}
           onClick={() => pickFiles(request)}
         >
           <AttachIcon />
@@ -50,12 +50,12 @@ export const QuestionField = ({ request, question, number, open }: QuestionField
   );
 };
 
-interface OptionsProps extends Pick<QuestionFieldProps, "request" | "question"> {
+interface OptionsProps extends Pick<QuestionFieldProps, "request" | "question" | "open"> {
   readonly text: string;
   readonly onChoose: (label: string) => void;
 }
 
-const Options = ({ request, question, text, onChoose }: OptionsProps) => {
+const Options = ({ request, question, text, open, onChoose }: OptionsProps) => {
   const { draft } = useQuestionEntry(request.id);
   const { id, options = [], multiSelect } = question;
   const ticked = draft.ticked.get(id) ?? [];
@@ -69,6 +69,7 @@ const Options = ({ request, question, text, onChoose }: OptionsProps) => {
       <input
         type={multiSelect ? "checkbox" : "radio"}
         name={`${request.id}/${id}`}
+        disabled={!open}
         checked={multiSelect ? ticked.includes(label) : text === label}
         onChange={() => (multiSelect ? toggle(label) : onChoose(label))}
       />
@@ -83,17 +84,19 @@ const Options = ({ request, question, text, onChoose }: OptionsProps) => {
 interface AnswerFieldProps {
   readonly id: string;
   readonly isSecret: boolean;
+  /** What was written when the time ran out can still be copied. */
+  readonly readOnly: boolean;
   readonly text: string;
   readonly onChange: (text: string) => void;
 }
 
 const maxLength = 16_000;
 
-const AnswerField = ({ id, isSecret, text, onChange }: AnswerFieldProps) => {
+const AnswerField = ({ id, isSecret, readOnly, text, onChange }: AnswerFieldProps) => {
   const area = useRef<HTMLTextAreaElement>(null);
   useFieldText(area, text);
   useFittedHeight(area, text);
-  const attributes = { id, className: "text-field", maxLength, autoComplete: "off" };
+  const attributes = { id, className: "text-field", maxLength, readOnly, autoComplete: "off" };
   return isSecret ? (
     <input {...attributes} type="password" value={text} onChange={({ target }) => onChange(target.value)} />
   ) : (

@@ -11,6 +11,8 @@ interface QuestionHeadProps {
   readonly titleId: string;
   /** Whether an answer is waited for, in words. */
   readonly state: string;
+  /** How long it still is; null without an end. */
+  readonly secondsLeft: number | null;
   readonly collapsed: boolean;
   readonly onToggle: () => void;
   readonly onShowDetails: () => void;
@@ -20,7 +22,7 @@ const askerNames = { ...agentNames, chat: "Chat" } as const;
 
 /** The handle by which the dialog is moved, and what there is besides the questions. */
 export const QuestionHead = (props: QuestionHeadProps) => {
-  const { handle, request, titleId, state, collapsed, onToggle, onShowDetails } = props;
+  const { handle, request, titleId, state, secondsLeft, collapsed, onToggle, onShowDetails } = props;
   const { t } = useLanguage();
   const details = t("详情", "Details");
   const detailsHint = t("查看提问卡片的对话详情", "View the conversation for this question");
@@ -30,6 +32,9 @@ export const QuestionHead = (props: QuestionHeadProps) => {
         <b id={titleId}>
           {askerNames[request.mode]} · {state}
         </b>
+        {secondsLeft !== null && (
+          <span className="question-countdown">{t(`${secondsLeft} 秒`, `${secondsLeft}s`)}</span>
+        )}
         <small>{t("拖动此处移动 · 手机长按拖动", "Drag here to move · Touch and hold on mobile")}</small>
         <button
           type="button"

@@ -27,6 +27,8 @@ export interface Position {
 interface QuestionState {
   /** By the id of the set. */
   readonly entries: ReadonlyMap<string, QuestionEntry>;
+  /** The set whose dialog shows its head alone. */
+  readonly collapsedId: string | null;
   /** Of those that no computer lists now, the time when that was first so. */
   readonly unlistedSince: ReadonlyMap<string, number>;
   /** Their computers may go on listing them for a while. */
@@ -35,6 +37,7 @@ interface QuestionState {
 
 export const questionStore = createStore<QuestionState>(() => ({
   entries: new Map(),
+  collapsedId: null,
   unlistedSince: new Map(),
   resolvedIds: new Set(),
 }));
@@ -84,6 +87,9 @@ export const forgetEndedQuestions = (listed: readonly Pick<UserInputRequest, "id
     ...(ended.size > 0 && { entries: new Map([...entries].filter(([id]) => !ended.has(id))) }),
   });
 };
+
+/** The dialog shows all of itself, until the user folds it again. */
+export const unfoldQuestion = (): void => questionStore.setState({ collapsedId: null });
 
 /** Keeps it in front, whatever else is asked. */
 export const turnToQuestion = (id: string): void => {

@@ -25,7 +25,8 @@ export const closedText = ({ status }: Pick<Timed, "status">): Text => {
 
 /** How long an answer is waited for, and what happens then. */
 export const timingText = (request: Timed, now: number): Text => {
-  const { expiresAt, answerDelivery } = request;
+  const { answerDelivery } = request;
+  const seconds = secondsLeft(request, now);
   if (!isOpen(request, now)) {
     return [
       "该提问当前无法提交；内容仍保留，也可自行关闭。",
@@ -33,21 +34,19 @@ export const timingText = (request: Timed, now: number): Text => {
     ];
   }
   if (answerDelivery) {
-    const seconds = waitSeconds(request, now);
-    return seconds > 0
+    return seconds !== null
       ? [
           `等待你的回答，剩余 ${seconds} 秒；超时后自动继续，问题仍会保留，也可以跳过并关闭。`,
           `Waiting for your answer: ${seconds}s remaining. Work resumes after the timeout, and the question stays available. You can also skip and close.`,
         ]
       : lateTexts[answerDelivery];
   }
-  if (expiresAt === null) {
+  if (seconds === null) {
     return [
       "等待你的回答，不会自动超时；也可以跳过并关闭。",
       "Waiting for your answer without a timeout. You can also skip and close.",
     ];
   }
-  const seconds = secondsUntil(expiresAt, now);
   return [
     `剩余 ${seconds} 秒，超时自动跳过，不代选答案。`,
     `${seconds}s remaining. Automatically skips without choosing an answer.`,
@@ -64,6 +63,13 @@ const lateTexts = {
     "The wait has ended and AI will continue. The question stays until answered or closed, even after the turn finishes.",
   ],
 } as const satisfies Record<string, Text>;
+
+/** Until the agent goes on without an answer; null when it has, or never will. */
+export const secondsLeft = (request: Timed, now: number): number | null => {
+  if (!isOpen(request, now)) return null;
+  if (request.answerDelivery) return waitSeconds(request, now) || null;
+  return request.expiresAt === null ? null : secondsUntil(request.expiresAt, now);
+};
 
 const waitSeconds = ({ waitForAnswerUntil = 0 }: Timed, now: number): number => secondsUntil(waitForAnswerUntil, now);
 
