@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
@@ -9,7 +9,7 @@ import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { followModelSettings } from "./chat/chat-settings.ts";
 import { selectCanvasFacts, selectedCard } from "./draft/canvas-facts.ts";
 import { useExecutionMode } from "./draft/use-execution-mode.ts";
-import { isVoiceLive, useVoiceStore } from "./draft/voice-store.ts";
+import { isVoiceLive, stopVoice, useVoiceStore } from "./draft/voice-store.ts";
 import { useModeCode } from "./mode-code.ts";
 import { CollapsedBar } from "./parts/collapsed-bar.tsx";
 import "./composer.css";
@@ -40,6 +40,8 @@ export const Composer = (props: ComposerProps) => {
   const shell = useRef<HTMLDivElement>(null);
 
   useLayoutEffect(followModelSettings, []);
+  // With the panel goes all that shows that the microphone is open.
+  useEffect(() => (detailOpen ? stopVoice : undefined), [detailOpen]);
 
   /** The button that was pressed goes away. The one that leads back takes the focus, which also closes the keyboard. */
   const changeCollapsed = (next: boolean): void => {

@@ -76,6 +76,8 @@ export interface AppState {
   readonly codexComputer: ComputerChoice;
   /** Where new sessions are to begin, by agent and computer: "codex/" and the computer's id. */
   readonly chosenDirectories: ReadonlyMap<string, string>;
+  /** By `draftKey`: the key under which the draft of that place is found since the view has gone on from there, or to there. */
+  readonly draftKeys: ReadonlyMap<string, string>;
   /** What waits in the composer for the next message, by `draftKey`. */
   readonly pendingAttachmentDrafts: ReadonlyMap<string, readonly PendingAttachment[]>;
   /** Repositories that go with the next message to a model. From then on the canvas uses them. */
@@ -167,6 +169,7 @@ export const initialAppState: AppState = {
   claudeComputer: "local",
   codexComputer: "local",
   chosenDirectories: new Map(),
+  draftKeys: new Map(),
   pendingAttachmentDrafts: new Map(),
   pendingCodebases: [],
   activeCodebases: [],

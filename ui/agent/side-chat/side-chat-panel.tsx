@@ -7,14 +7,14 @@ import { useSideChat } from "./use-side-chat.ts";
 const windowCode = lateCode(() => import("./side-chat-window.tsx"));
 
 interface SideChatPanelProps {
-  /** A card of the agent. Another one needs a panel of its own, by `key`. */
-  readonly nodeId: string;
+  /** A card of the agent, with which a conversation can begin. */
+  readonly nodeId: string | null;
   readonly engine: AgentEngine;
 }
 
 /** A conversation with a card's agent beside its task. It begins with `SideChatButton`, and lasts as long as this panel. */
 export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
-  const sideChat = useSideChat(nodeId, engine);
+  const sideChat = useSideChat(engine);
   const [collapsed, setCollapsed] = useState(false);
   const { chat, busy, error, close } = sideChat;
   const isExpanded = chat !== null && !collapsed;
@@ -22,10 +22,10 @@ export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
   const press = (): void => {
     setCollapsed(false);
     if (isExpanded) close();
-    else if (!chat) void sideChat.open();
+    else if (!chat && nodeId) void sideChat.open(nodeId);
   };
   const control = { isExpanded, isOpening: busy && !chat, failure: chat ? null : error, press };
-  useLayoutEffect(() => sideChatControl.setState({ control }));
+  useLayoutEffect(() => sideChatControl.setState({ control: chat || nodeId ? control : null }));
   useLayoutEffect(() => () => sideChatControl.setState({ control: null }), []);
 
   return (

@@ -8,7 +8,7 @@ import { usePolling } from "#ui/shared/requests/use-polling.ts";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
 
 /** One conversation beside a card. It ends on the computer when it is closed here, and with the view. */
-export const useSideChat = (nodeId: string, engine: AgentEngine) => {
+export const useSideChat = (engine: AgentEngine) => {
   const sideChats = engine === "codex" ? api.codex : api.claudeCode;
   const request = useScopedRequest("", { oneAtATime: true });
   const [chat, setChat] = useState<SideChat | null>(null);
@@ -50,7 +50,7 @@ export const useSideChat = (nodeId: string, engine: AgentEngine) => {
     busy: request.busy,
     /** As thrown. */
     error: request.error ?? readError,
-    open: () =>
+    open: (nodeId: string) =>
       request.run(async (signal) => {
         const opened = await sideChats.sideChatOpen(nodeId);
         if (signal.aborted) closeOnComputer(opened.id);

@@ -1,17 +1,21 @@
+import { useLayoutEffect, useReducer } from "react";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { SideChatPanel } from "#ui/agent/side-chat/side-chat-panel.tsx";
-import { useAppStore } from "#ui/store/app-store.ts";
+import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { hasStayed } from "#ui/store/cards/going-on.ts";
 import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
 
-/** The conversation beside the task of the selected card, if that is one of this agent's. */
+/** The conversation beside the task of the selected card, if that is one of this agent's. It ends when the user turns away. */
 export const SelectedSideChat = ({ engine }: { readonly engine: AgentEngine }) => {
   const nodeId = useAppStore((state) => {
     const card = selectedCard(state);
     return card?.providerId === providerIds[engine] && !isPlaceholder(card) ? card.id : null;
   });
-  return nodeId && <SideChatPanel key={nodeId} nodeId={nodeId} engine={engine} />;
+  const [stay, turnAway] = useReducer((count: number) => count + 1, 0);
+  useLayoutEffect(() => appStore.subscribe((state, previous) => void (hasStayed(state, previous) || turnAway())), []);
+  return <SideChatPanel key={stay} nodeId={nodeId} engine={engine} />;
 };
 
 const providerIds = { codex: codexAgentProviderId, "claude-code": claudeCodeProviderId } as const;

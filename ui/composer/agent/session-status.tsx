@@ -3,6 +3,7 @@ import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { usePrepareComputer } from "#ui/agent/requests/use-prepare-computer.ts";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
+import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { hasLeft } from "#ui/store/sending/deliver-message.ts";
@@ -16,10 +17,8 @@ import { type AgentTarget, useAgentTarget } from "./target/agent-target.ts";
 export const SessionStatus = () => {
   useLanguage();
   const target = useAgentTarget((state) => state.target);
-  const nodeId = useAppStore((state) => state.selectedNodeId);
-  const notice = useLiveInputStore((state) =>
-    state.notice?.nodeId === nodeId ? translateError(state.notice.text) : null,
-  );
+  const key = useAppStore(currentDraftKey);
+  const notice = useLiveInputStore((state) => (state.notice?.key === key ? translateError(state.notice.text) : null));
   const reason = useAppStore((state) => target && obstacle(state, target));
   const text = notice ?? reason;
   return (

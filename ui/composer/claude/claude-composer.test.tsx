@@ -10,6 +10,7 @@ import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
+import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
 import { Composer } from "../composer.tsx";
 import { resetComposer } from "../reset-composer.ts";
@@ -294,6 +295,21 @@ test("whatever the computer has accepted for the next turn can be read and calle
   expect(screen.queryByRole("listitem")).toBeNull();
 });
 
+test("an answer that came too late and waits as a message goes back into the field when it is called off", async () => {
+  const { computer } = await openComposer();
+  type("Tidy up");
+  await press("Send");
+  const nodeId = appStore.getState().selectedNodeId ?? "";
+  const questions = [{ question: "Name?", answer: "Heron" }];
+  const questionActivity = { status: "answered", updatedAt: 1, questions } as const;
+  activityInboxStore.receive({ id: "name", nodeId, canvasId: "sea", kind: "input", questionActivity });
+  const waiting = { mode: "queue", status: "queued" } as const;
+  const pendingInputs = ["- Name: Heron", "Then sweep"].map((text) => ({ ...waiting, id: text, text }));
+  await after(() => computer.change(nodeId, { pendingInputs }), 3_000);
+  for (const _ of pendingInputs) await press("Cancel");
+  expect([screen.queryByRole("listitem"), field().value]).toEqual([null, "- Name: Heron"]);
+});
+
 test("what waits can be called off once its computer has named it, and then no longer goes on", async () => {
   const { calls } = await openComposer();
   type("Tidy up");
@@ -315,12 +331,16 @@ test("what waits can be called off once its computer has named it, and then no l
   expect(screen.queryByRole("button", { name: "Resume sending" })).toBeNull();
 });
 
-test("a side chat goes on while the composer is folded, and ends with its card", async () => {
+test("a side chat goes on with the next message and while the composer is folded, and ends when the user turns away", async () => {
   await openComposer();
   const sideChatClose = vi.fn(async () => undefined);
   const sideChatOpen = async () => ({ id: "1", nodeId: "plan", busy: false, error: null, messages: [] });
   Object.assign(api.claudeCode, { sideChatOpen, sideChatClose });
+  type("Tidy up");
   await press("Side chat");
+  const [send] = screen.getAllByRole("button", { name: "Send" });
+  await after(() => send && fireEvent.click(send));
+  expect(appStore.getState().selectedNodeId).toBe("agent 2");
   const [fold] = screen.getAllByRole("button", { name: "Collapse" });
   await after(() => fold && fireEvent.click(fold));
   screen.getByRole("button", { name: /^Expand composer/ });

@@ -13,7 +13,7 @@ import { appStore, closeDialog, openConfirm } from "#ui/store/app-store.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { type HeldEngine, openHeldEngine } from "#ui/store/testing/held-engine.ts";
 import { ClarificationQuestions, questionDialogCode } from "./clarification-questions.tsx";
-import { resetQuestionStore } from "./state/question-store.ts";
+import { resetQuestionStore, unfoldQuestion } from "./state/question-store.ts";
 
 const userInput = { list: vi.fn<UserInputApi["list"]>(), answer: vi.fn<UserInputApi["answer"]>() };
 const attachment = { pick: vi.fn<AttachmentApi["pick"]>() };
@@ -153,6 +153,9 @@ test("what was typed outlasts other questions, other screens, and a computer tha
 
   act(() => appStore.setState({ userInputFocusId: "first" }));
   expect(fields()[0]?.value).toBe("Half an ans");
+  await press("Collapse");
+  act(unfoldQuestion);
+  button("Collapse");
   act(() => void openConfirm("Delete?"));
   expect(dialog()).toBeNull();
   act(() => closeDialog(false));
@@ -194,13 +197,31 @@ test("an answer that comes after the wait is queued, until the question expires"
   expect(button("Queue answers").disabled).toBe(false);
   expect(dialog()?.textContent).toContain("then click “Queue answers”");
   await pass(6_000);
-  expect([title(), fields()[0]?.value]).toEqual(["Codex · Unanswered", "Heron"]);
+  // It can still be copied.
+  expect([title(), fields()[0]?.value, fields()[0]?.matches(":disabled"), fields()[0]?.readOnly]).toEqual([
+    ...["Codex · Unanswered", "Heron", false, true],
+  ]);
 
   // A computer that takes nothing any more must not keep the dialog open.
   userInput.answer.mockRejectedValueOnce(new Error("Question no longer available"));
   vi.spyOn(console, "warn").mockImplementationOnce(() => undefined);
   await press("Close");
   expect(dialog()).toBeNull();
+});
+
+test("who answers too late goes on to the card that the agent makes of it, unless he has turned away", async () => {
+  for (const [selected, then] of [
+    ["tides", "tides"],
+    ["moon", "next"],
+  ] as const) {
+    selectNode(selected);
+    await ask(asked(selected));
+    write("Heron");
+    userInput.answer.mockResolvedValueOnce({ nodeId: "next" });
+    await press("Answer and continue");
+    expect(appStore.getState().selectedNodeId).toBe(then);
+  }
+  expect(appStore.getState().nodes.get("next")).toMatchObject({ parentId: "moon", userMessage: "Heron" });
 });
 
 test("a finger must hold the dialog to move it, and there it stays while others are shown", async () => {
@@ -234,7 +255,7 @@ test("a finger must hold the dialog to move it, and there it stays while others 
 test("a question that was answered on another device says so", async () => {
   await ask(asked("all"));
   await ask(asked("all", { status: "answered" }));
-  expect([title(), fields()[0]?.closest("fieldset")?.disabled]).toEqual(["Codex · Answered", true]);
+  expect([title(), fields()[0]?.readOnly]).toEqual(["Codex · Answered", true]);
 });
 
 test("the limits of an answer's files hold for picked and for dropped ones", async () => {

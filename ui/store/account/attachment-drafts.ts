@@ -11,8 +11,14 @@ const none: readonly PendingAttachment[] = [];
 export const draftKey = (canvasId: string | null, parentId: string | null): string =>
   JSON.stringify([canvasId, canvasId === null ? null : parentId]);
 
+/** Names the message that is written below the selected card. It stays the same when the view goes on by itself. */
+export const currentDraftKey = (state: AppState): string => {
+  const place = placeOfDraft(state);
+  return state.draftKeys.get(place) ?? place;
+};
+
 /** What was begun below a message on its way stays with the card that comes of it. */
-export const currentDraftKey = ({ currentCanvasId, selectedNodeId, nodes }: AppState): string =>
+export const placeOfDraft = ({ currentCanvasId, selectedNodeId, nodes }: AppState): string =>
   draftKey(currentCanvasId, nodes.get(selectedNodeId ?? "")?.delivery?.clientId ?? selectedNodeId);
 
 export const pendingAttachmentsFor = (state: AppState, key = currentDraftKey(state)): readonly PendingAttachment[] =>

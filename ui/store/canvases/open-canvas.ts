@@ -3,6 +3,7 @@ import { computeUnread } from "#engine/notices/unread-cards.ts";
 import { dropPendingCodebases } from "../account/codebases.ts";
 import { type AppState, type Card, initialAppState } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
+import { goOnWithPath } from "../cards/going-on.ts";
 import type { PendingSend, SentText } from "../cards/pending-send-guard.ts";
 import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
 import { mergeStreamingNode } from "../cards/stream-text.ts";
@@ -122,6 +123,7 @@ const showCanvas = (canvasId: string, { listed, codebases }: CanvasContent, sess
     currentCanvasId: canvasId,
     nodes,
     selectedNodeId,
+    ...(wasOpen && goOnWithPath({ ...state, nodes, selectedNodeId }, state.nodes)),
     ...computeUnread(nodes.values(), canvasId, receipts, newlyCompletedNodeIds, unreadNodeCanvasIds),
     activeCodebases: shareStructure(state.activeCodebases, codebases),
     ...(state.currentCanvasId === null && { composerResetTick: state.composerResetTick + 1 }),

@@ -4,7 +4,7 @@ import { collectRemoteTurns } from "#engine/remote/devices/remote-turns.ts";
 import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore, growCard } from "../app-store.ts";
-import { selectionAfterSend } from "../card-choice.ts";
+import { goOnTo, goOnWithPath } from "../cards/going-on.ts";
 import { withEntry } from "../immutable-updates.ts";
 import { sentCard } from "../sending/sent-card.ts";
 import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
@@ -16,8 +16,9 @@ type Cards = AppState["nodes"];
 /** Takes over what the canvas's computer reports: cards that sync has not brought, and the newest texts of all others. */
 export const adoptRemoteQueuedTurns = (canvasId: string, turns: readonly RemoteTurn[]): void => {
   const session = storeSession();
-  const { nodes, currentCanvasId, selectedNodeId } = appStore.getState();
-  if (currentCanvasId !== canvasId) return;
+  const state = appStore.getState();
+  const { nodes } = state;
+  if (state.currentCanvasId !== canvasId) return;
   // Computers go on reporting cards that were deleted here.
   const existing = turns.filter(({ id }) => !activityInboxStore.isRemoved({ nodeId: id, canvasId }));
   const adopted = adoptableCards(canvasId, nodes, session.pendingSends.visible(canvasId, nodes, existing));
@@ -31,7 +32,7 @@ export const adoptRemoteQueuedTurns = (canvasId: string, turns: readonly RemoteT
   const changed = [...next.values()].filter((card) => card !== nodes.get(card.id));
   for (const card of changed) session.unlistedCards.set(card, true);
   if (changed.every((card) => hasOnlyGrown(nodes.get(card.id), card))) changed.forEach(growCard);
-  else appStore.setState({ nodes: next, selectedNodeId: selectionAfter(adopted, selectedNodeId) });
+  else appStore.setState({ nodes: next, ...goOnWithPath({ ...state, nodes: next }, nodes) });
 };
 
 /** Then no view but its own needs to hear of it. See `AppState.nodes`. */
@@ -70,17 +71,11 @@ const adoptableCards = (canvasId: string, nodes: Cards, turns: readonly RemoteTu
   return [...adopted.values()];
 };
 
-/** The reader who waits at the end of a path goes along with it. */
-const selectionAfter = (adopted: readonly Card[], selectedNodeId: string | null): string | null =>
-  adopted.reduce(
-    (selected, { id, parentId }) => (parentId !== null && parentId === selected ? id : selected),
-    selectedNodeId,
-  );
-
-/** Claude Code goes on with a message that had waited on the computer, in a card of its own. */
+/** An agent goes on with what had waited on the computer, or was said too late, in a card of its own. */
 export const adoptResumedTurn = (parentId: string, nodeId: string, userMessage: string): void => {
   const session = storeSession();
-  const { nodes, selectedNodeId } = appStore.getState();
+  const state = appStore.getState();
+  const { nodes } = state;
   const parent = nodes.get(parentId);
   if (!parent) return;
   const { canvasId, providerId, model } = parent;
@@ -89,7 +84,7 @@ export const adoptResumedTurn = (parentId: string, nodeId: string, userMessage: 
   session.unlistedCards.set(card, true);
   appStore.setState({
     nodes: nodes.has(nodeId) ? nodes : withEntry(nodes, nodeId, card),
-    selectedNodeId: selectionAfterSend({ parentId, sentNodeId: nodeId, currentSelectedNodeId: selectedNodeId }),
+    ...(state.selectedNodeId === parentId && goOnTo(state, nodeId)),
   });
 };
 

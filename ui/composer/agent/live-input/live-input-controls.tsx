@@ -2,7 +2,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
 import { pendingAttachmentsFor } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { isSelectedStopping, isSelectedStreaming } from "../../draft/canvas-facts.ts";
+import { isSelectedStopping, isSelectedStreaming, selectedCard } from "../../draft/canvas-facts.ts";
 import { hasContent } from "../../draft/composer-mode.ts";
 import { useDraftStore } from "../../draft/draft-store.ts";
 import { useDraft } from "../../draft/drafts.ts";
@@ -33,7 +33,11 @@ export const useQueueAction = (engine: LiveInputEngine): SendButtonAction | unde
   const canSpeak = useAppStore(
     (state) => isSelectedStreaming(state) && state.settings?.agentLiveInputEnabled !== false,
   );
-  if (!canSpeak || isStopping || !hasText || (engine.stopsUnheard && !isAllowed)) return undefined;
+  const isAsked = useAgentTarget(({ target }) => target?.state === null && target.error === null);
+  const isOnItsWay = useAppStore((state) => selectedCard(state)?.delivery?.state === "sending");
+  // Whoever writes when the view goes on to the next turn must not find that a press now stops it.
+  const isUnheard = !isAllowed && (isOnItsWay || !isAsked);
+  if (!canSpeak || isStopping || !hasText || (engine.stopsUnheard && isUnheard)) return undefined;
   return {
     name: "queue",
     label: t("排队下一轮", "Queue next turn"),

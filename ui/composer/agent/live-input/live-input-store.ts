@@ -15,7 +15,13 @@ export interface LiveInputState {
   /** Called off. Their computer may still list them for a moment. */
   readonly removedIds: ReadonlySet<string>;
   /** What came of the last attempt, where there is something to tell. */
-  readonly notice: { readonly nodeId: string; readonly text: string } | null;
+  readonly notice: LiveInputNotice | null;
+}
+
+export interface LiveInputNotice {
+  /** The `draftKey` of the place. */
+  readonly key: string;
+  readonly text: string;
 }
 
 export interface LiveInput extends Draft, Pick<PendingInput, "id" | "mode"> {

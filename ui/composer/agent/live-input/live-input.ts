@@ -6,6 +6,7 @@ import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
 import { withId } from "#ui/store/immutable-updates.ts";
+import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { isSelectedStreaming, selectedCard } from "../../draft/canvas-facts.ts";
 import { type Draft, hasContent } from "../../draft/composer-mode.ts";
@@ -57,7 +58,7 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   if (mustWait(engine, nodeId, mode, liveInputStore.getState()) || draftStore.getState().preparing > 0) return;
   const message = { ...draft, text: engine.contentOf?.(draft.text) ?? draft.text };
   const refusal = refusalOf(message, mode, engine);
-  if (refusal) return liveInputStore.setState({ notice: { nodeId, text: refusal } });
+  if (refusal) return liveInputStore.setState({ notice: { key, text: refusal } });
 
   const input = withKnownId({ ...message, nodeId, mode, id: newId() });
   setDraftText(key, "");
@@ -72,7 +73,7 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   } catch (error) {
     if (session.ended) return;
     returnDraft(key, draft);
-    liveInputStore.setState({ failed: input, notice: { nodeId, text: cleanErrorMessage(error) } });
+    liveInputStore.setState({ failed: input, notice: { key, text: cleanErrorMessage(error) } });
   } finally {
     liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: onTheirWay.filter(({ id }) => id !== input.id) }));
   }
@@ -135,7 +136,7 @@ const isSameInput = (one: LiveInput, other: LiveInput): boolean =>
 
 /** Lets a waiting message join the running turn. */
 export const appendQueuedInput = (engine: LiveInputEngine, nodeId: string, inputId: string): Promise<void> =>
-  changeQueuedInput({ id: inputId, with: "append" }, nodeId, async () => {
+  changeQueuedInput({ id: inputId, with: "append" }, async () => {
     if ((await engine.append(nodeId, inputId)) !== "queued") return null;
     return pickText(
       "当前轮次正在准备或处理另一条追加；这条消息仍在队列中，等待下一轮。",
@@ -143,30 +144,44 @@ export const appendQueuedInput = (engine: LiveInputEngine, nodeId: string, input
     );
   });
 
-export const removeQueuedInput = (engine: LiveInputEngine, nodeId: string, inputId: string): Promise<void> =>
-  changeQueuedInput({ id: inputId, with: "cancel" }, nodeId, async () => {
+export const removeQueuedInput = (engine: LiveInputEngine, nodeId: string, inputId: string): Promise<void> => {
+  const session = storeSession();
+  const key = currentDraftKey(appStore.getState());
+  return changeQueuedInput({ id: inputId, with: "cancel" }, async (item) => {
     await engine.remove(nodeId, inputId);
+    if (session.ended) return null;
     liveInputStore.setState(({ removedIds }) => ({ removedIds: withId(removedIds, inputId) }));
+    // The questions cannot be answered a second time.
+    if (item && isLateAnswer(item)) returnDraft(key, { text: item.text, attachments: [] });
     return null;
   });
+};
+
+/** Whether all that was said to some questions of this canvas waits there as a message. */
+const isLateAnswer = ({ text }: PendingInput): boolean => {
+  const { currentCanvasId } = appStore.getState();
+  return activityInboxStore.getState().items.some(({ canvasId, questionActivity }) => {
+    const answers = questionActivity?.questions.flatMap(({ answer }) => answer?.split("\n") ?? []) ?? [];
+    return canvasId === currentCanvasId && answers.length > 0 && answers.every((answer) => text.includes(answer));
+  });
+};
 
 /** Before a message that is still on its way can be changed, its computer must have it. */
 const changeQueuedInput = async (
   busy: NonNullable<LiveInputState["busy"]>,
-  nodeId: string,
-  change: () => Promise<string | null>,
+  change: (item: PendingInput | undefined) => Promise<string | null>,
 ): Promise<void> => {
   const session = storeSession();
+  const key = currentDraftKey(appStore.getState());
   liveInputStore.setState({ busy, notice: null });
   let notice: string | null;
   try {
     await liveInputStore.getState().onTheirWay.find(({ id }) => id === busy.id)?.answer;
     const item = agentTargetStore.getState().target?.waiting.find(({ id }) => id === busy.id);
-    notice = await change();
+    notice = await change(item);
     if (item && notice === null) forgetQueued(item);
   } catch (error) {
     notice = cleanErrorMessage(error);
   }
-  if (!session.ended)
-    liveInputStore.setState({ busy: null, notice: notice === null ? null : { nodeId, text: notice } });
+  if (!session.ended) liveInputStore.setState({ busy: null, notice: notice === null ? null : { key, text: notice } });
 };

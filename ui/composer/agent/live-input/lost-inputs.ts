@@ -42,11 +42,12 @@ export const returnLostInputs = ({ id, epoch }: RemoteDevice, { id: canvasId, tu
   );
   liveInputStore.setState({ queued: queued.filter((input) => !affected.includes(input)) });
   // Each is put in front of what is there.
-  for (const { draft } of lost.toReversed()) returnDraft(currentDraftKey(state), draft);
-  if (lost.length === 0 || state.selectedNodeId === null) return;
+  const key = currentDraftKey(state);
+  for (const { draft } of lost.toReversed()) returnDraft(key, draft);
+  if (lost.length === 0) return;
   const text = pickText(
     "电脑上的 App 已重启，未执行的排队消息已放回输入框。",
     "The app on the computer was restarted. The messages that waited there are back in the field.",
   );
-  liveInputStore.setState({ notice: { nodeId: state.selectedNodeId, text } });
+  liveInputStore.setState({ notice: { key, text } });
 };

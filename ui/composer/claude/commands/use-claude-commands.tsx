@@ -45,13 +45,13 @@ export const useClaudeCommands = (options: ClaudeCommandsOptions): ClaudeCommand
   const { field, resolveSkill, onSent, chooseExport } = options;
   const { t } = useLanguage();
   const place = useAppStore(({ currentCanvasId, claudeComputer }) => `${currentCanvasId ?? ""}/${claudeComputer}`);
-  const cardScope = useAppStore(({ selectedNodeId }) => `${place}/${selectedNodeId ?? ""}`);
   const draft = useCommandDraft();
+  const panelScope = `${place}/${draft.key}`;
   const ready = useAgentTarget(({ target }) => target?.ready === true);
-  const synced = useSyncedCommands(cardScope, { ready, isAsked: draft.text === "/" });
-  const info = useClaudeInfoPanel(cardScope, requestClaudeInformation);
-  const panels = useClaudeCommandPanel(cardScope, requestClaudeInformation);
-  const status = useStatusDialog("Claude Code", cardScope, useClaudeStatus());
+  const synced = useSyncedCommands(panelScope, { ready, isAsked: draft.text === "/" });
+  const info = useClaudeInfoPanel(panelScope, requestClaudeInformation);
+  const panels = useClaudeCommandPanel(panelScope, requestClaudeInformation);
+  const status = useStatusDialog("Claude Code", panelScope, useClaudeStatus());
 
   const runPanelCommand = (name: string, typed: string): unknown => {
     if (name === "usage-credits") return openUsageCredits(typed);

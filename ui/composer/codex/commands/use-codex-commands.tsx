@@ -27,10 +27,11 @@ interface CodexCommandsOptions {
 /** What can be typed for Codex after a slash, with all the dialogs that it opens. */
 export const useCodexCommands = ({ field, resolveSkill, onSent }: CodexCommandsOptions): SlashCommandMenu => {
   const place = useAppStore(({ currentCanvasId, codexComputer }) => currentCanvasId ?? `draft/${codexComputer}`);
-  const cardScope = useAppStore(({ selectedNodeId }) => `${place}/${selectedNodeId}`);
-  const panels = useNativeCommandPanel(cardScope, runCodexCommandPanel);
-  const review = useReviewDialog(cardScope, (target) => startCodexReview(target, onSent));
-  const status = useStatusDialog("Codex", cardScope, useCodexStatus());
+  const draft = useCommandDraft();
+  const panelScope = `${place}/${draft.key}`;
+  const panels = useNativeCommandPanel(panelScope, runCodexCommandPanel);
+  const review = useReviewDialog(panelScope, (target) => startCodexReview(target, onSent));
+  const status = useStatusDialog("Codex", panelScope, useCodexStatus());
 
   const commands: readonly SlashCommand[] = [
     { name: "init", run: (typed) => runCodexInit(typed, onSent) },
@@ -55,7 +56,7 @@ export const useCodexCommands = ({ field, resolveSkill, onSent }: CodexCommandsO
     engine: "codex",
     scope: place,
     disabled: useIsSending(),
-    draft: useCommandDraft(),
+    draft,
     field,
     commands: commands.map((command) => ({ ...command, openOnSelect: true })),
     resolveSkill,

@@ -54,9 +54,12 @@ const openComposer = async () => {
   await openCanvas("sea");
   selectNode("plan");
   const host = document.body.appendChild(document.createElement("div"));
-  render(<Composer detailHost={host} detailOpen onVoiceCardCreated={shown} />);
+  const composer = (detailOpen: boolean) => (
+    <Composer detailHost={host} detailOpen={detailOpen} onVoiceCardCreated={shown} />
+  );
+  const { rerender } = render(composer(true));
   await after(() => undefined);
-  return engine;
+  return { ...engine, closeDetails: () => rerender(composer(false)) };
 };
 
 const press = (name: string) => after(() => fireEvent.click(screen.getByRole("button", { name })));
@@ -85,6 +88,7 @@ test("on the empty screen a conversation gets a canvas, and each card that comes
   const { selectedNodeId, detailTopRequest, nodes } = appStore.getState();
   expect([nodes.get(selectedNodeId ?? "")?.parentId, shown.mock.calls.length]).toEqual(["first", 2]);
   expect(detailTopRequest?.nodeId).toBe(selectedNodeId);
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("For later");
   expect(isStopped()).toBe(false);
   await after(() => selectNode("first"));
   expect(isStopped()).toBe(true);
@@ -125,7 +129,8 @@ test("a canvas that does not get to the cloud is no place to talk, and what was 
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Start voice conversation" }).disabled).toBe(false);
 });
 
-test.each<readonly [string, () => unknown]>([
+test.each<readonly [string, (opened: Awaited<ReturnType<typeof openComposer>>) => unknown]>([
+  ["closing the card's details", ({ closeDetails }) => closeDetails()],
   ["another card", () => selectNode("other")],
   ["another canvas", () => openCanvas("sky")],
   ["a new canvas", createCanvas],
@@ -135,10 +140,10 @@ test.each<readonly [string, () => unknown]>([
   ["Stop", () => fireEvent.click(screen.getByRole("button", { name: "Stop" }))],
   ["the composer's end", cleanup],
 ])("%s stops a conversation", async (_, leave) => {
-  await openComposer();
+  const opened = await openComposer();
   await talk();
   act(() => voiceStore.setState({ phase: "active" }));
-  await after(leave);
+  await after(() => leave(opened));
   expect([isStopped(), voiceStore.getState().phase]).toEqual([true, "idle"]);
 });
 

@@ -13,6 +13,7 @@ import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
+import { adoptResumedTurn } from "#ui/store/streaming/remote-turns.ts";
 import { composeAnswers } from "./answer-draft.ts";
 import { changeQuestionEntry, questionEntry, resolveQuestion } from "./question-store.ts";
 import { isOpen } from "./question-timing.ts";
@@ -40,11 +41,19 @@ const deliver = async (request: UserInputRequest, answers: UserInputAnswers | nu
     const { nodeId } = await api.userInput.answer(id, answers, answers ? draft.attachments : undefined);
     if (session.ended) return;
     resolveQuestion(id);
+    if (answers && nodeId !== request.nodeId) followLateAnswer(request, answers, nodeId);
     const answered = { ...request, answerNodeId: nodeId };
     await record(request, buildQuestionActivity(answered, answers ? "answered" : "skipped", answers));
   } catch (error) {
     if (!session.ended) changeQuestionEntry(id, { task: null, error: translateError(error) || failedWithoutReason() });
   }
+};
+
+/** The agent had not waited, and goes on with the answers in a card of its own. So does whoever is still at the question. */
+const followLateAnswer = ({ nodeId: askingId }: UserInputRequest, answers: UserInputAnswers, nodeId: string): void => {
+  if (appStore.getState().selectedNodeId !== askingId) return;
+  const said = Object.values(answers).flatMap((given) => given.answers);
+  adoptResumedTurn(askingId, nodeId, said.join("\n"));
 };
 
 const failedWithoutReason = (): string =>

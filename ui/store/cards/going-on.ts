@@ -1,0 +1,56 @@
+import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { currentDraftKey, placeOfDraft } from "../account/attachment-drafts.ts";
+import type { AppState, Card } from "../app-state.ts";
+import { hiddenByPendingDeletes } from "./staged-subtrees.ts";
+
+type Cards = AppState["nodes"];
+
+/**
+ * Takes the reader from the selected card to another without being asked. What is being written there, and whatever else
+ * is kept by its `currentDraftKey`, goes along; the two cards change places with it, so that nothing is lost.
+ */
+export const goOnTo = (state: AppState, nodeId: string | null): Pick<AppState, "selectedNodeId" | "draftKeys"> => {
+  const { draftKeys, selectedNodeId } = state;
+  if (nodeId === selectedNodeId) return { selectedNodeId, draftKeys };
+  const [left, reached] = [placeOfDraft(state), placeOfDraft({ ...state, selectedNodeId: nodeId })];
+  const keys = new Map(draftKeys);
+  keys.set(reached, draftKeys.get(left) ?? left).set(left, draftKeys.get(reached) ?? reached);
+  return { selectedNodeId: nodeId, draftKeys: keys };
+};
+
+/** Whoever waits at the end of a path goes along with it, whichever way the new cards have come. */
+export const goOnWithPath = (state: AppState, known: Cards): Pick<AppState, "selectedNodeId" | "draftKeys"> =>
+  goOnTo(state, state.selectedNodeId === null ? null : newestBelow(state, known));
+
+/** Whether the user is still with the same path: the view has gone on by itself, or with a message of the user's own. */
+export const hasStayed = (state: AppState, previous: AppState): boolean => {
+  const { nodes, selectedNodeId } = state;
+  const left = previous.selectedNodeId;
+  if (state.currentCanvasId !== previous.currentCanvasId) return false;
+  if (selectedNodeId === left || currentDraftKey(state) === currentDraftKey(previous)) return true;
+  const selected = nodes.get(selectedNodeId ?? "");
+  if (selected && !previous.nodes.has(selected.id)) return selected.parentId === left;
+  // A message that did not get away takes its card with it.
+  return left !== null && !nodes.has(left) && previous.nodes.get(left)?.parentId === selectedNodeId;
+};
+
+/** From the selected card down, as far as agents have gone on since the known cards. */
+export const newestBelow = (state: AppState, known: Cards): string | null => {
+  const { nodes, selectedNodeId, currentCanvasId, pendingNodeDeletes } = state;
+  if (nodes === known) return selectedNodeId;
+  const hidden = hiddenByPendingDeletes(nodes, currentCanvasId, pendingNodeDeletes);
+  const isNew = (card: Card): boolean => !known.has(card.id) && !hidden.has(card.id) && isCreatedByAgent(card);
+  const created = new Set([...nodes.values()].filter(isNew));
+  let newest = selectedNodeId;
+  for (;;) {
+    const next = [...created].find(({ parentId }) => parentId === newest);
+    if (!next) return newest;
+    created.delete(next);
+    newest = next.id;
+  }
+};
+
+/** And not by a message that was sent from here. */
+const isCreatedByAgent = ({ providerId, agent, delivery }: Card): boolean =>
+  (agent !== undefined || providerId === codexAgentProviderId || providerId === claudeCodeProviderId) &&
+  delivery === undefined;
