@@ -18,6 +18,7 @@ test.each([
     "该方框正在等待删除，请先撤销或完成删除",
     "This card is about to be deleted. Undo or finish the deletion first.",
   ],
+  ["a failure with the words of a shorter one", "arXiv PDF 超过 16MB 限制", "The arXiv PDF exceeds 16 MB"],
   ["an unknown text", "未曾见过的原因", "未曾见过的原因"],
 ])("%s, in English", (_name, text, english) => {
   expect(translateErrorText(text, "en")).toBe(english);

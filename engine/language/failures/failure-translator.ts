@@ -23,7 +23,8 @@ export const createFailureTranslator = (
 
 /** Whole messages before those that are a part of them. */
 const createRules = (tables: readonly FailureTable[]): Readonly<Record<Language, readonly Rule[]>> => {
-  const failures = tables.flatMap((table) => Object.values(table)).toSorted(([a], [b]) => b.length - a.length);
+  const lengthOf = ([text]: Failure): number => text.replace(value, "").length;
+  const failures = tables.flatMap((table) => Object.values(table)).toSorted((a, b) => lengthOf(b) - lengthOf(a));
   const isChinese = ([text]: Failure): boolean => chinese.test(text);
   return {
     en: failures.filter(isChinese).map(createRule),

@@ -31,11 +31,6 @@ export const rememberDraft = (): (() => boolean) => {
   return () => key === shownKey() && composerResetTick === appStore.getState().composerResetTick;
 };
 
-export interface CollectedFiles extends AttachmentIntake {
-  /** Shown as they stand, before the translated errors. */
-  readonly refusals?: readonly string[];
-}
-
 export const importArxivPaper = async (rules: AttachmentRules): Promise<void> => {
   const key = shownKey();
   const paper = (await (rules.askForPaper ?? askForPaper)())?.trim();
@@ -65,11 +60,11 @@ const pastes = createSerialQueue();
 export const addPastedImages = (rules: AttachmentRules, images: readonly File[]): Promise<void> => {
   const key = shownKey();
   const session = storeSession();
-  const collect = async (): Promise<CollectedFiles | null> => {
+  const collect = async (): Promise<AttachmentIntake | null> => {
     const { accepted, refusals } = await readPastedImages(getPendingAttachments(key), images);
     if (session.ended) return null;
     const { files, errors } = await api.attachment.prepareClipboard(accepted);
-    return { files, errors, refusals };
+    return { files, errors: [...refusals, ...errors] };
   };
   return pastes(() => addToDraft(key, rules, collect));
 };
@@ -81,7 +76,7 @@ export const addPastedImages = (rules: AttachmentRules, images: readonly File[])
 export const addToDraft = async (
   key: string,
   rules: AttachmentRules,
-  collect: () => Promise<CollectedFiles | null>,
+  collect: () => Promise<AttachmentIntake | null>,
 ): Promise<void> => {
   const session = storeSession();
   countPreparing(1);
@@ -95,8 +90,9 @@ export const addToDraft = async (
     );
     const { accepted, refusals } = rules.filter(getPendingAttachments(key), sound);
     if (accepted.length > 0) addPendingAttachments(accepted, key);
+    // One by one: the translation knows some of them by where they end.
     const errors = [...intake.errors, ...damages].map(translateError);
-    const told = [...(intake.refusals ?? []), ...errors, ...refusals];
+    const told = [...errors, ...refusals];
     if (told.length > 0) setBanner(told.join(pickText(";", "; ")));
   } catch (error) {
     if (!session.ended) setBanner(cleanErrorMessage(error));

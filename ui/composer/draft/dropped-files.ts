@@ -23,8 +23,8 @@ export const addDroppedFiles = (rules: AttachmentRules, files: readonly File[]):
   return addToDraft(currentDraftKey(appStore.getState()), rules, async () => {
     try {
       const { read, refusals } = await readDroppedFiles(files);
-      const intake = await api.attachment.prepareFiles(read, rules.forAgent);
-      return isShown() ? { ...intake, refusals } : null;
+      const { files: prepared, errors } = await api.attachment.prepareFiles(read, rules.forAgent);
+      return isShown() ? { files: prepared, errors: [...refusals, ...errors] } : null;
     } catch (error) {
       if (!isShown()) return null;
       throw error;
@@ -45,7 +45,6 @@ export const useDroppedFiles = (take: (files: readonly File[]) => Promise<void>)
 
 interface DroppedFiles {
   readonly read: readonly OfferedFile[];
-  /** Chinese in every language. */
   readonly refusals: readonly string[];
 }
 

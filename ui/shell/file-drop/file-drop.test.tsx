@@ -37,8 +37,8 @@ test("what can be used of a drop joins the draft, and the banner says why the re
   drop([whole, half, folder, pdf("tides.pdf")]);
   await vi.waitFor(() => expect(names()).toEqual(["tides.pdf"]));
   expect(appStore.getState().banner?.split("; ")).toEqual([
-    "film:文件超过 64MB",
-    "empty:文件内容为空",
+    "film: file exceeds 64 MB",
+    "empty: the file is empty",
     "folder:A requested file or directory could not be found",
   ]);
 });
@@ -46,7 +46,7 @@ test("what can be used of a drop joins the draft, and the banner says why the re
 test("of eleven files ten are taken", async () => {
   drop(Array.from({ length: 11 }, (_, index) => pdf(`${index}.pdf`)));
   await vi.waitFor(() => expect(names()).toHaveLength(10));
-  expect(appStore.getState().banner).toBe("一次最多添加 10 个附件");
+  expect(appStore.getState().banner).toBe("You can add up to 10 files at a time");
 });
 
 test.each([
