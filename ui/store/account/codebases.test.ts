@@ -104,6 +104,7 @@ test("the banner says why an import or a removal failed", async () => {
   expect(state()).toMatchObject({ banner: "在线仓库地址格式无效", onlineCodebaseImport: null });
 
   await importNow(ferry);
+  expect(state().banner).toBeNull();
   releaseWorkspace.mockRejectedValueOnce(new Error("locked"));
   await removeCodebase("ferry");
   expect([state().banner, shown()]).toEqual(["locked", [[], [ferry]]]);

@@ -26,8 +26,9 @@ export const importOnlineCodebase = async (source: string): Promise<void> => {
   }
 };
 
+/** Why the last one failed is no news any more, and would seem to be said of this one. */
 const startOnlineCodebaseImport = (requestId: string, source: string): void =>
-  appStore.setState({ onlineCodebaseImport: { requestId, source, progress: { phase: "connecting" } } });
+  appStore.setState({ banner: null, onlineCodebaseImport: { requestId, source, progress: { phase: "connecting" } } });
 
 /** Another import may have begun meanwhile, and is then the one that shows. */
 const updateOnlineCodebaseImport = (requestId: string, progress: CodebaseImportPhase): void =>
