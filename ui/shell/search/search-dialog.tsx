@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { GrowingList } from "#ui/agent/dialogs/growing-list.tsx";
 import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
 import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
@@ -118,14 +119,15 @@ export const SearchDialog = ({ places, onPlaces, onOpenCard, guideTotal }: Searc
             )}
           </NoticeLine>
         )}
-        {results.map((result) => (
-          <SearchHit
-            key={`${result.canvasId}:${result.nodeId ?? "title"}`}
-            result={result}
-            disabled={opening === "running"}
-            onOpen={() => void open(result)}
-          />
-        ))}
+        <GrowingList
+          items={results}
+          keyOf={({ canvasId, nodeId }) => `${canvasId}:${nodeId ?? "title"}`}
+          query={query}
+          paused={false}
+          renderItem={(result) => (
+            <SearchHit result={result} disabled={opening === "running"} onOpen={() => void open(result)} />
+          )}
+        />
       </div>
     </Dialog>
   );
@@ -140,7 +142,7 @@ interface SearchHitProps {
 const SearchHit = ({ result: { title, nodeId, excerpt }, disabled, onOpen }: SearchHitProps) => {
   const { t } = useLanguage();
   return (
-    <button type="button" className="entry search-hit" disabled={disabled} onClick={onOpen}>
+    <button type="button" className="search-hit" disabled={disabled} onClick={onOpen}>
       <span>
         <b>{title}</b> · {nodeId ? t("对话", "Conversation") : t("画布标题", "Canvas title")}
       </span>
