@@ -1,7 +1,9 @@
-import { useDeferredValue, useMemo, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { LoadMoreSentinel } from "#ui/agent/dialogs/load-more-sentinel.tsx";
 import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
 import { Badge } from "#ui/shared/controls/badge.tsx";
 import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
@@ -59,11 +61,14 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose, guide }: Act
   const openingId = useActivityState((activity) => activity.openingId);
   const list = useRef<HTMLUListElement>(null);
   const capture = useScrollAnchor(list, JSON.stringify([canvasId, filter, query]));
-  const jump = useJump(list, items, capture);
-  // The dialog is painted with what it shows first. The rows below follow unseen.
-  const count = useDeferredValue(Number.POSITIVE_INFINITY, firstScreenful);
-  const rows = items.slice(0, count);
-  const guidedRow = rows.find((item) => item.nodeId === guide?.nodeId && item.kind === "done" && !item.running);
+  const [count, setCount] = useState(firstScreenful);
+  const jump = useJump(list, items, {
+    onScrolled: capture,
+    build: (index) => flushSync(() => setCount((built) => Math.max(built, index + 1))),
+  });
+  const guidedIndex = items.findIndex((item) => item.nodeId === guide?.nodeId && item.kind === "done" && !item.running);
+  const guidedRow = items[guidedIndex];
+  const rows = items.slice(0, Math.max(count, guidedIndex + 1));
   const course = useGuideCourse(guidedRow);
   /** The row that is to be swiped must stay in the list. */
   const searchLocked = guide !== null && course.phase < 3;
@@ -161,6 +166,9 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose, guide }: Act
             )}
           </li>
         ))}
+        {rows.length < items.length && (
+          <LoadMoreSentinel count={rows.length} load={() => setCount(rows.length + rowsAtOnce)} />
+        )}
         {items.length === 0 && <li className="empty-state">{emptyText()}</li>}
       </ul>
     </Dialog>
@@ -170,6 +178,8 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose, guide }: Act
 const filters = ["all", "unread", "flagged", "running"] as const satisfies readonly ActivityFilter[];
 
 const firstScreenful = 12;
+/** The others are built when one scrolls or jumps to them. */
+const rowsAtOnce = 24;
 
 const useActivity = (canvasId: string | null, guidedId: string | null) => {
   const notices = useStore(activityInboxStore, ({ items }) => items);

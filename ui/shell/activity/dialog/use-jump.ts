@@ -1,11 +1,17 @@
 import { type RefObject, useRef } from "react";
 import { type ActivityItem, type ActivityKind, nextOfKind, rowKey } from "./activity-list.ts";
 
+interface JumpSteps {
+  /** Sees to it that the list has the rows as far as this item. */
+  readonly build: (index: number) => void;
+  readonly onScrolled: () => void;
+}
+
 /** Leads through the rows of a kind, beginning with what is in view. */
 export const useJump = (
   list: RefObject<HTMLElement | null>,
   items: readonly ActivityItem[],
-  onScrolled: () => void,
+  { build, onScrolled }: JumpSteps,
 ) => {
   const lastId = useRef<string | null>(null);
   const rowOf = (item: ActivityItem): HTMLElement | null =>
@@ -26,7 +32,9 @@ export const useJump = (
     },
     to: (kind: ActivityKind): void => {
       const next = nextOfKind(items, kind, startIndex());
-      const row = next && rowOf(next);
+      if (!next) return;
+      build(items.indexOf(next));
+      const row = rowOf(next);
       if (!row) return;
       lastId.current = next.id;
       row.scrollIntoView({ block: "center" });
