@@ -8,22 +8,30 @@ export interface MenuState {
   readonly dismissed: boolean;
   /** Which of the entries is chosen by the arrow keys. */
   readonly highlight: number;
+  /** The command of which all is shown. */
+  readonly unfolded: string | null;
   /** The command that was picked, in lower case. While it stands in the draft there is nothing more to offer. */
   readonly picked: string | null;
   /** What was written before the "/" button made room for a command. */
   readonly saved: string | null;
 }
 
-export const closedMenu: MenuState = { text: "", dismissed: false, highlight: 0, picked: null, saved: null };
+export const closedMenu: MenuState = {
+  text: "",
+  dismissed: false,
+  highlight: 0,
+  unfolded: null,
+  picked: null,
+  saved: null,
+};
 
 /** The state after the draft has changed, by whatever hand. */
 export const menuStateFor = (text: string, state: MenuState): MenuState =>
   text === state.text
     ? state
     : {
+        ...closedMenu,
         text,
-        dismissed: false,
-        highlight: 0,
         picked: typedWord(text) === state.picked ? state.picked : null,
         saved: text.startsWith("/") ? state.saved : null,
       };

@@ -38,7 +38,7 @@ const Composer = ({ commands, engine = "claude-code", card = "first card" }: Com
     commands,
     field,
     resolveSkill,
-    scope: card,
+    scope: "canvas",
     disabled: false,
     draft: { key: card, text: text.startsWith("/") ? text : "", read: () => drafts.get(card) ?? "", write },
     removedCommands: ["clear"],
@@ -144,7 +144,7 @@ test.each([
   );
 });
 
-test("a command that ends late touches neither what was written since nor another card", async () => {
+test("a command that ends late touches nothing that was written since, and is told of on any card", async () => {
   const ends: PromiseWithResolvers<string>[] = [];
   const run = () => {
     const end = Promise.withResolvers<string>();
@@ -163,7 +163,25 @@ test("a command that ends late touches neither what was written since nor anothe
   chooseCard("second card");
   type("/exp");
   await act(async () => ends[1]?.reject(new Error("The disk is full")));
-  expect([field().value, status()]).toEqual(["/exp", undefined]);
+  expect([field().value, status()]).toEqual(["/exp", "The disk is full"]);
+
+  chooseCard("first card");
+  await press("Run command");
+  chooseCard("second card");
+  await act(async () => ends[2]?.resolve("Exported"));
+  expect([field().value, status()]).toEqual(["/exp", "Exported"]);
+  chooseCard("first card");
+  expect([field().value, status()]).toEqual(["", "Exported"]);
+});
+
+test("what was unfolded in the menu folds with the next key", async () => {
+  open({ commands: [quiet, sent] });
+  type("/");
+  await press("expand /context");
+  await key("ArrowDown");
+  screen.getByRole("button", { name: "collapse /context" });
+  type("/c");
+  screen.getByRole("button", { name: "expand /context" });
 });
 
 test("a command that was picked and failed stays in the field without the menu", async () => {

@@ -61,8 +61,7 @@ interface CommandAction {
 
 /** Lets the draft that is shown be a command: typing "/", or the button, opens a menu of what there is. */
 export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMenu => {
-  const { engine, disabled, draft, field, resolveSkill, ...others } = options;
-  const scope = `${options.scope}/${draft.key}`;
+  const { engine, scope, disabled, draft, field, resolveSkill, ...others } = options;
   const { t } = useLanguage();
   const listId = useId();
   const [menu, setMenu] = useMenuState(draft);
@@ -112,7 +111,7 @@ export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMen
         const result = await choice.run(choice.args);
         // Whoever writes something else by now is not disturbed. A command that was sent as a message has taken the draft
         // with it; what was put aside comes back all the same.
-        if (result === false || ![before, ""].includes(draft.read())) return "";
+        if (result === false || ![before, saved, ""].includes(draft.read())) return "";
         draft.write(saved ?? "");
         return typeof result === "string" ? result : "";
       },
@@ -194,7 +193,15 @@ export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMen
         {isOpen && (
           <OnDemand code={menuCode}>
             {({ SlashMenu }) => (
-              <SlashMenu id={listId} engine={engine} entries={entries} highlight={highlight} onPick={pick} />
+              <SlashMenu
+                id={listId}
+                engine={engine}
+                entries={entries}
+                highlight={highlight}
+                unfolded={menu.unfolded}
+                onUnfold={(unfolded) => setMenu({ ...menu, unfolded })}
+                onPick={pick}
+              />
             )}
           </OnDemand>
         )}

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentSendRequest } from "#engine/host/api/data/node-api.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
+import type { RemoteCommand } from "#engine/remote/commands/envelope.ts";
 import type { ClaudeCodeState } from "#engine/remote/devices/device-records.ts";
 import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
@@ -228,6 +229,22 @@ test("an older app gets what it knows, and no files", async () => {
   // It cannot be spoken to, but stopped.
   type("Or rather");
   expect(button("Stop").disabled).toBe(false);
+});
+
+test("a computer is asked nothing about a message that is still on its way to it", async () => {
+  const { calls } = await openComposer({ ...newestApp, inspection: true });
+  const submit = vi.fn(async (_command: RemoteCommand) => Promise.reject(new Error("No network")));
+  Object.assign(api.remoteAgent, { submit });
+  const askedFor = () => submit.mock.calls.map(([{ claudeBrowse }]) => claudeBrowse?.nodeId);
+  calls.hold("node.send");
+  type("Tidy up");
+  await press("Send");
+  await after(() => calls.find("node.send").start(), 5_000);
+  expect(askedFor()).toEqual([]);
+  type("/context");
+  await press("Run command");
+  await after(() => calls.find("node.send").answer(), 5_000);
+  expect(askedFor()).toEqual(["plan", "agent 2"]);
 });
 
 test("a command waits for its own turn, and after a stop for the user", async () => {

@@ -6,7 +6,9 @@ import { createError } from "#engine/shared/failures.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { pollRemoteCommand, type RequestOptions } from "#ui/agent/requests/poll-remote-command.ts";
 import { appStore } from "#ui/store/app-store.ts";
+import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
+import { selectedCard } from "../draft/canvas-facts.ts";
 import { type ReferenceCatalog, readClaudeReferences } from "../references/reference-items.ts";
 import { nextMessage } from "./claude-choices.ts";
 
@@ -18,15 +20,18 @@ export const requestClaudeInformation = async (
   request: ClaudeBrowseRequest,
   signal?: AbortSignal,
 ): Promise<unknown> => {
-  const { nodes, selectedNodeId } = appStore.getState();
-  if (nodes.size > 0 && selectedNodeId === null) {
+  const state = appStore.getState();
+  const card = selectedCard(state);
+  if (state.nodes.size > 0 && !card) {
     throw new Error("请先选择一个 Claude Code 方框。 / Select a Claude Code card first.");
   }
   const { device, ...place } = placeInUse();
   if (!device?.snapshot.claudeCode?.inspection) {
     throw new Error("请更新执行电脑以支持信息窗口。 / Update the execution computer to support information panels.");
   }
-  const subject = selectedNodeId === null ? { sessionId: nextMessage().session?.id } : { nodeId: selectedNodeId };
+  // Until the computer has made a card of the message, the one that it answers tells the same.
+  const nodeId = (card && isPlaceholder(card) ? card.parentId : card?.id) ?? null;
+  const subject = nodeId === null ? { sessionId: nextMessage().session?.id } : { nodeId };
   return await browse(device, { ...request, ...subject, ...place }, { ...informationLimits, signal });
 };
 

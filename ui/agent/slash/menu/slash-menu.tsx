@@ -1,4 +1,4 @@
-import { type MouseEvent, useLayoutEffect, useRef, useState } from "react";
+import { type MouseEvent, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { attachCommandHelp } from "../help/command-help.ts";
@@ -13,13 +13,15 @@ interface SlashMenuProps {
   readonly engine: AgentEngine;
   readonly entries: readonly SlashCommand[];
   readonly highlight: number;
+  /** The name of the command of which all is shown. */
+  readonly unfolded: string | null;
+  readonly onUnfold: (name: string | null) => void;
   readonly onPick: (command: SlashCommand) => void;
 }
 
 /** The commands that the draft may become, right above the field. */
-export const SlashMenu = ({ id, engine, entries, highlight, onPick }: SlashMenuProps) => {
+export const SlashMenu = ({ id, engine, entries, highlight, unfolded, onUnfold, onPick }: SlashMenuProps) => {
   const { t } = useLanguage();
-  const [expanded, setExpanded] = useState<string | null>(null);
   const rows = useRef<HTMLDivElement>(null);
 
   const highlighted = entries[highlight]?.name;
@@ -54,8 +56,8 @@ export const SlashMenu = ({ id, engine, entries, highlight, onPick }: SlashMenuP
             <CommandRow
               key={entry.name}
               command={command}
-              expanded={expanded === entry.name}
-              onToggle={() => setExpanded(expanded === entry.name ? null : entry.name)}
+              expanded={unfolded === entry.name}
+              onToggle={() => onUnfold(unfolded === entry.name ? null : entry.name)}
               option={{ id: `${id}-${index}`, selected: index === highlight, onPick: () => onPick(entry) }}
             >
               <p>{command.description}</p>

@@ -12,6 +12,7 @@ import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { appStore, setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
+import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
 import { useCommandDraft } from "../../agent/commands/use-command-draft.ts";
 import { agentTargetStore, useAgentTarget } from "../../agent/target/agent-target.ts";
 import { useIsSending } from "../../draft/draft-store.ts";
@@ -48,7 +49,8 @@ export const useClaudeCommands = (options: ClaudeCommandsOptions): ClaudeCommand
   const draft = useCommandDraft();
   const panelScope = `${place}/${draft.key}`;
   const ready = useAgentTarget(({ target }) => target?.ready === true);
-  const synced = useSyncedCommands(panelScope, { ready, isAsked: draft.text === "/" });
+  const isOnItsWay = useAppStore((state) => isPlaceholder({ id: state.selectedNodeId ?? "" }));
+  const synced = useSyncedCommands(panelScope, { ready: ready && !isOnItsWay, isAsked: draft.text === "/" });
   const info = useClaudeInfoPanel(panelScope, requestClaudeInformation);
   const panels = useClaudeCommandPanel(panelScope, requestClaudeInformation);
   const status = useStatusDialog("Claude Code", panelScope, useClaudeStatus());
