@@ -50,7 +50,7 @@ export class StoreWorkload {
       this.#changes += 1;
       const id = ids[(this.#changes * 7_919) % ids.length] ?? "";
       const text = answerOf(ids.length + this.#changes);
-      times.push(await timeOf(() => repository.finishNode(id, text, null, [])));
+      times.push(await timeOf(() => repository.finishNode(id, { assistantMessage: text })));
     }
     return times.sort((one, other) => one - other)[Math.floor(count / 2)] ?? 0;
   }

@@ -137,7 +137,7 @@ test("an undo brings back all that an answer had until its card was deleted", as
   await stager.stage("leaf", token);
   const deletion = stager.finalize("leaf", token);
   let written = "";
-  while (await repository.updateAssistant("leaf", `${written}word `)) written += "word ";
+  while (await repository.updateAssistant("leaf", { assistantMessage: `${written}word ` })) written += "word ";
   await deletion;
   expect(await stager.restore(token)).toMatchObject([{ id: "leaf", assistantMessage: written }]);
 });

@@ -308,7 +308,7 @@ class Walk {
     if (!(await this.#engine.repository.getNode("tides"))) return;
     const card = { canvasId: "sea", parentId: "tides", userMessage: "from afar", model: "model", providerId: "own" };
     const { id } = await this.#engine.repository.createNode(card);
-    await this.#engine.repository.finishNode(id, "Answer", null, [], "", false);
+    await this.#engine.repository.finishNode(id, { assistantMessage: "Answer" });
     this.#refresh();
   }
 

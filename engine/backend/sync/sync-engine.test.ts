@@ -298,7 +298,7 @@ const openNewDevice = async () => {
   await repository.prepareSyncForUser(userId);
   const { id: canvasId } = await repository.createCanvas("Tides");
   const card = { canvasId, parentId: null, userMessage: "Why?", model: "m", providerId: "p" };
-  await repository.finishNode((await repository.createNode(card)).id, "The moon", null, []);
+  await repository.finishNode((await repository.createNode(card)).id, { assistantMessage: "The moon" });
   return { userId, device };
 };
 
@@ -354,7 +354,7 @@ test("a turn that ended elsewhere is told once, unless it was read there", async
   const [read, unread] = [await ask(), await ask()];
   await desk.engine.syncNow(true);
   await phone.engine.syncNow(true);
-  for (const id of [read, unread]) await repository.finishNode(id, "The moon", null, []);
+  for (const id of [read, unread]) await repository.finishNode(id, { assistantMessage: "The moon" });
   await desk.engine.syncNow(true);
   // The phone has pulled the answers when the desk marks one as read.
   cloud.network.faults.add({

@@ -83,7 +83,7 @@ test("a later turn corrects what an earlier one left, and both keep their order"
   const card = { canvasId: "canvas", parentId: null, model: "model", providerId: "own" };
   const say = async (userMessage: string): Promise<void> => {
     const { id } = await repository.createNode({ ...card, userMessage });
-    await repository.finishNode(id, "Noted.", null, []);
+    await repository.finishNode(id, { assistantMessage: "Noted." });
     memory.extractFromTurn(turn(id, userMessage));
   };
   await Promise.all([say("I live in Oslo now."), say("I live in Bergen now.")]);
@@ -106,14 +106,14 @@ test.each([
     const [, id = ""] = /"id":"([^"]+)","summary":"Two ferries"/.exec(prompt) ?? [];
     return answered.replace('"b"', JSON.stringify(id));
   });
-  await repository.addMemory("canvas", "One ferries");
-  await repository.addMemory("canvas", "Two ferries");
+  await repository.addMemory("canvas", { text: "One ferries" });
+  await repository.addMemory("canvas", { text: "Two ferries" });
   expect(await select("canvas", "ferries")).toBe(expected && `${heading}\n${expected}`);
 });
 
 test("a model that never answers holds up a turn for two minutes at most, and not its stop", async () => {
   const { repository, memory, select, model } = await open(() => new Promise(() => undefined));
-  await repository.addMemory("canvas", "Ferries");
+  await repository.addMemory("canvas", { text: "Ferries" });
   const stop = new AbortController();
   const stopped = memory.selectForInjection("canvas", "ferries", { id: "own" }, "model", stop.signal);
   await settled();
@@ -156,9 +156,17 @@ const slowModel = (): { readonly generate: Generate; readonly finish: () => void
 test.each<readonly [string, (repository: WorkspaceRepository) => Promise<unknown>, readonly string[]]>([
   ["nothing happens", async () => undefined, [canvasFact, userFact]],
   ["the card is deleted", (repository) => repository.deleteSubtree("boat"), []],
-  ["the card gets another answer", (repository) => repository.finishNode("boat", "Which one?", null, []), []],
+  [
+    "the card gets another answer",
+    (repository) => repository.finishNode("boat", { assistantMessage: "Which one?" }),
+    [],
+  ],
   ["memory is switched off", (repository) => repository.setSettings({ chatMemoryEnabled: false }), []],
-  ["the user adds to a layer", (repository) => repository.addMemory("canvas", "My own"), ["My own", userFact]],
+  [
+    "the user adds to a layer",
+    (repository) => repository.addMemory("canvas", { text: "My own" }),
+    ["My own", userFact],
+  ],
 ])("while the models think, %s", async (_, happen, expected) => {
   const { generate, finish } = slowModel();
   const { repository, memory, model, contents } = await open(generate);
@@ -240,9 +248,9 @@ test("an answer reaches no further than its own layer, and only so much of it is
       remove: [ids[1], ids[2], "unknown"],
     })(request),
   );
-  await repository.addMemory("canvas", "To change");
-  await repository.appendBranchMemory("boat", "Of the user before", undefined, false, "user");
-  await repository.addMemory("canvas", "To remove");
+  await repository.addMemory("canvas", { text: "To change" });
+  await repository.appendBranchMemory("boat", { text: "Of the user before", scope: "user" });
+  await repository.addMemory("canvas", { text: "To remove" });
   ids.push(...(await repository.listMemories()).map(({ id }) => id));
   memory.extractFromTurn(boat);
   await settled();

@@ -181,12 +181,14 @@ export class MemoryManager {
   /** Each entry is a version of its own. The repository drops those whose memory has changed. */
   async #write(nodeId: string, changes: readonly MemoryChanges[]): Promise<void> {
     const { repo } = this.#services;
-    for (const id of changes.flatMap(({ remove }) => remove)) await repo.appendBranchMemory(nodeId, "", id, true);
+    for (const baseId of changes.flatMap(({ remove }) => remove)) {
+      await repo.appendBranchMemory(nodeId, { text: "", baseId, deleted: true });
+    }
     for (const { id, content, summary } of changes.flatMap(({ update }) => update)) {
-      await repo.appendBranchMemory(nodeId, content, id, false, undefined, undefined, summary);
+      await repo.appendBranchMemory(nodeId, { text: content, baseId: id, summary });
     }
     for (const { content, scope, project, summary } of changes.flatMap(({ add }) => add)) {
-      await repo.appendBranchMemory(nodeId, content, undefined, false, scope, project, summary);
+      await repo.appendBranchMemory(nodeId, { text: content, scope, project, summary });
     }
   }
 

@@ -21,7 +21,13 @@ export const autoNameCanvas = async (
   const request = { provider, modelId: card.model, prompt, maxOutputTokens: briefAnswerTokens, abortSignal: signal };
   const title = parseCanvasTitle(await models.generatePromptText(request));
   if (title === null) return;
-  const canvas = await repo.commitAutoCanvasName(card.canvasId, replaceableTitle, title, card.id, () => !isStaged());
+  const canvas = await repo.commitAutoCanvasName({
+    canvasId: card.canvasId,
+    expectedTitle: replaceableTitle,
+    title,
+    nodeId: card.id,
+    stillValid: () => !isStaged(),
+  });
   if (canvas) events.emit("canvasUpdated", canvas);
 };
 

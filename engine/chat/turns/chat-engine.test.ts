@@ -325,8 +325,8 @@ test("a long answer is saved every now and then, also while it is still being sh
   });
   const saves: (readonly [at: number, length: number])[] = [];
   const start = Date.now();
-  vi.spyOn(chat.services.repo, "updateAssistant").mockImplementation(async (_, text) => {
-    saves.push([Date.now() - start, text.length / piece.length]);
+  vi.spyOn(chat.services.repo, "updateAssistant").mockImplementation(async (_, { assistantMessage }) => {
+    saves.push([Date.now() - start, assistantMessage.length / piece.length]);
     throw new Error("The disk is full");
   });
   await chat.engine.send(question);
@@ -383,5 +383,5 @@ test("a storage that was held up gets the answer as it is by then, and not every
   save.mockImplementationOnce(() => new Promise((done) => setTimeout(done, 7_000, true)));
   await chat.engine.send(question);
   await vi.advanceTimersByTimeAsync(8_900);
-  expect(save.mock.calls.map(([, text]) => text)).toEqual(["x", "xxxxx"]);
+  expect(save.mock.calls.map(([, { assistantMessage }]) => assistantMessage)).toEqual(["x", "xxxxx"]);
 });

@@ -139,10 +139,10 @@ export class ChatEngine implements DeletionTurns {
 
   async #saveAnswer(turn: RunningTurn, answer: FinalAnswer): Promise<() => void> {
     const { repo } = this.#services;
-    const { signal, reasoning } = turn;
-    const { id, canvasId, thinkingEnabled } = turn.message.card;
-    const { text, usage, sources } = answer;
-    const save = () => repo.finishNode(id, text, usage, sources, reasoning.text, thinkingEnabled);
+    const { signal } = turn;
+    const { id, canvasId } = turn.message.card;
+    const { text: assistantMessage, usage, sources } = answer;
+    const save = () => repo.finishNode(id, { ...turn.texts, assistantMessage, usage, sources });
     const report = (): void => this.#reportAnswer(turn, answer);
     try {
       const isThere = await untilAborted(save(), signal);
@@ -192,10 +192,9 @@ export class ChatEngine implements DeletionTurns {
 
   /** What cannot be saved is told all the same; only of a card that is gone there is nothing to tell. */
   async #saveFailure(turn: RunningTurn, failure: TurnFailure): Promise<() => void> {
-    const { id, thinkingEnabled } = turn.message.card;
-    const [text, reasoning] = [turn.answer.text, turn.reasoning.text];
-    const { message, cancelled } = failure;
-    const save = () => this.#services.repo.failNode(id, text, message, cancelled, reasoning, thinkingEnabled);
+    const { texts } = turn;
+    const error = failure.cancelled ? null : failure.message;
+    const save = () => this.#services.repo.failNode(turn.message.card.id, texts, error);
     try {
       const isThere = await save();
       return () => isThere && this.#reportFailure(turn, failure);

@@ -49,7 +49,7 @@ const runInterrupted = async (course: (typeof courses)[number], interruption?: I
   const page = installTestPage();
   const chat = await openChat({}, { settings: { ...defaultSettings, chatMemoryEnabled: true } });
   const { repository, told } = chat;
-  await repository.addMemory("canvas", "I sail with the tides.");
+  await repository.addMemory("canvas", { text: "I sail with the tides." });
   let begun = false;
   let waits = 0;
   let modelCalls = 0;

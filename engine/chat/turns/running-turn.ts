@@ -3,6 +3,7 @@ import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import type { SerialQueue } from "#engine/shared/async.ts";
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
+import type { AnswerText } from "#engine/store/repository/card-operations.ts";
 import type { ChatServices } from "./chat-services.ts";
 import { StreamedText } from "./pacing/streamed-text.ts";
 import { type ChatTurnTrace, subscribeToChatRendered } from "./trace/chat-trace.ts";
@@ -70,6 +71,15 @@ export class RunningTurn {
     return this.#stopper.signal;
   }
 
+  /** What has come so far, as it is stored. */
+  get texts(): AnswerText {
+    return {
+      assistantMessage: this.answer.text,
+      reasoningMessage: this.reasoning.text,
+      thinkingEnabled: this.message.card.thinkingEnabled,
+    };
+  }
+
   /** Ends all that the turn does and waits for, but for the lease: there may be something to save. */
   stop(): void {
     this.stopTexts();
@@ -115,10 +125,9 @@ export class RunningTurn {
     // One that waits will take the text as it is by then. More would pile up behind a slow storage.
     if (this.#isSaveWaiting) return;
     this.#isSaveWaiting = true;
-    const { id, thinkingEnabled } = this.message.card;
     this.#partialSaves(async () => {
       this.#isSaveWaiting = false;
-      if (!this.#isOver) await this.#repo.updateAssistant(id, this.answer.text, this.reasoning.text, thinkingEnabled);
+      if (!this.#isOver) await this.#repo.updateAssistant(this.message.card.id, this.texts);
     }).catch((error) => warnActionFailed("保存进行中的回答", error));
   }
 }

@@ -52,7 +52,7 @@ test("texts that the cloud would refuse are mended, those of older records on th
   const { repository } = await openRepository({ canvases: [sampleCanvas()], nodes: [older], boundUserId: "ada" });
   const card = { canvasId: "canvas", parentId: null, userMessage: "half \ud83d", model: "m", providerId: "p" };
   const { id } = await repository.createNode(card);
-  await repository.finishNode(id, "\0 潮 🌊", null, []);
+  await repository.finishNode(id, { assistantMessage: "\0 潮 🌊" });
   const mended = { userMessage: "half \ufffd", assistantMessage: "\ufffd 潮 🌊" };
   expect(await repository.getNode(id)).toMatchObject(mended);
   const { rows } = await repository.getSyncSnapshot("ada");

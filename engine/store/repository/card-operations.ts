@@ -87,14 +87,17 @@ export const updateAssistant = (
   return { state: replaceNode(state, changed), result: true };
 };
 
+export interface FinishedAnswer extends AnswerText {
+  readonly usage?: TokenUsage | null;
+  readonly sources?: readonly SourceLink[];
+}
+
 /** Ends a turn well. False for a card that was deleted meanwhile. */
 export const finishNode = (
   state: WorkspaceState,
   at: number,
   nodeId: string,
-  answer: AnswerText,
-  usage: TokenUsage | null,
-  sources: readonly SourceLink[],
+  { usage = null, sources = [], ...answer }: FinishedAnswer,
 ): Change<boolean> =>
   endTurn(state, at, nodeId, (node) => ({
     ...answerFields(node, answer, usage),
@@ -117,15 +120,20 @@ export const failNode = (
     error,
   }));
 
+export interface FoundMedia {
+  /** The answer that they were looked for. */
+  readonly expectedAnswer: string;
+  readonly media: readonly ResponseMediaItem[];
+  readonly usage: TokenUsage | null;
+  readonly signal?: AbortSignal;
+}
+
 /** Adds pictures to a finished answer, and the tokens that finding them took. Null when the answer is another by now. */
 export const enrichNodeResponseMedia = (
   state: WorkspaceState,
   at: number,
   nodeId: string,
-  expectedAnswer: string,
-  media: readonly ResponseMediaItem[],
-  usage: TokenUsage | null,
-  signal?: AbortSignal,
+  { expectedAnswer, media, usage, signal }: FoundMedia,
 ): Change<NodeView | null> => {
   const node = findNode(state, nodeId);
   const isExpected = node?.status === "done" && node.assistantMessage === storableText(expectedAnswer);

@@ -43,13 +43,17 @@ export const listBranchMemories = (state: WorkspaceState, nodeId: string): reado
 export const countMemories = (state: WorkspaceState, canvasId: string): number =>
   state.memories.filter((memory) => memory.canvasId === canvasId).length;
 
+export interface NewMemory {
+  readonly text: string;
+  readonly sourceNodeId?: string | null;
+  readonly summary?: string;
+}
+
 export const addMemory = (
   state: WorkspaceState,
   at: number,
   canvasId: string,
-  text: string,
-  sourceNodeId: string | null = null,
-  summary?: string,
+  { text, sourceNodeId = null, summary }: NewMemory,
 ): Change<MemoryView> => {
   requireCanvas(state, canvasId);
   const content = requireContent(text);

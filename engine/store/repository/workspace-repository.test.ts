@@ -39,16 +39,26 @@ test("a turn is saved as it goes and uploaded when it has ended", async () => {
   const { repository, state, restart } = await openRepository(conversation);
   const { id } = await repository.createNode({ ...card, parentId: "root", thinkingEnabled: true });
   await repository.clearPushedRows((await state()).outbox);
-  await repository.updateAssistant(id, "Half", "Because", true);
+  await repository.updateAssistant(id, {
+    assistantMessage: "Half",
+    reasoningMessage: "Because",
+    thinkingEnabled: true,
+  });
   expect((await state()).outbox).toEqual([]);
-  await repository.finishNode(id, "Whole", { totalTokens: 9 }, [{ url: "https://a.example" }], "Because", true);
+  await repository.finishNode(id, {
+    assistantMessage: "Whole",
+    reasoningMessage: "Because",
+    thinkingEnabled: true,
+    usage: { totalTokens: 9 },
+    sources: [{ url: "https://a.example" }],
+  });
   expect((await state()).outbox).toMatchObject([{ entity: "nodes", id }]);
   const { repository: restarted } = await restart();
   const answer = { assistantMessage: "Whole", reasoningMessage: "Because", thinkingEnabled: true };
   expect(await restarted.getNode(id)).toMatchObject({ status: "done", usage: { totalTokens: 9 }, ...answer });
-  await restarted.failNode(id, "Whole", "Ignored", true);
+  await restarted.failNode(id, { assistantMessage: "Whole" }, null);
   expect(await restarted.getNode(id)).toMatchObject({ status: "cancelled", error: null, usage: { totalTokens: 9 } });
-  expect(await restarted.finishNode("gone", "", null, [])).toBe(false);
+  expect(await restarted.finishNode("gone", { assistantMessage: "" })).toBe(false);
 });
 
 test("cards are refused where they do not belong", async () => {
@@ -64,13 +74,33 @@ test("cards are refused where they do not belong", async () => {
 test("an automatic title replaces only the one it was made for", async () => {
   const { repository, state } = await openRepository();
   const { id, updatedAt } = await repository.createCanvas("First words");
-  expect(await repository.commitAutoCanvasName(id, "Other words", "Title")).toBeNull();
-  expect(await repository.commitAutoCanvasName(id, "First words", "Title", "no card")).toBeNull();
-  expect(await repository.commitAutoCanvasName(id, "First words", "Title", undefined, () => false)).toBeNull();
+  expect(
+    await repository.commitAutoCanvasName({ canvasId: id, expectedTitle: "Other words", title: "Title" }),
+  ).toBeNull();
+  expect(
+    await repository.commitAutoCanvasName({
+      canvasId: id,
+      expectedTitle: "First words",
+      title: "Title",
+      nodeId: "no card",
+    }),
+  ).toBeNull();
+  expect(
+    await repository.commitAutoCanvasName({
+      canvasId: id,
+      expectedTitle: "First words",
+      title: "Title",
+      stillValid: () => false,
+    }),
+  ).toBeNull();
   expect(await repository.getPendingAutoCanvasName(id)).toBe("First words");
-  expect(await repository.commitAutoCanvasName(id, "First words", " First words ")).toBeNull();
+  expect(
+    await repository.commitAutoCanvasName({ canvasId: id, expectedTitle: "First words", title: " First words " }),
+  ).toBeNull();
   expect((await state()).canvases).toMatchObject([{ autoNamePending: false, updatedAt }]);
-  expect(await repository.commitAutoCanvasName(id, "First words", "Title")).toBeNull();
+  expect(
+    await repository.commitAutoCanvasName({ canvasId: id, expectedTitle: "First words", title: "Title" }),
+  ).toBeNull();
 });
 
 test("a deleted subtree comes back as it was, its canvas too", async () => {
@@ -140,11 +170,22 @@ test("pictures join the answer they were found for, and no other", async () => {
     url: "https://upload.wikimedia.org/wikipedia/commons/a/ab/Tide.jpg",
     sourceUrl: "https://commons.wikimedia.org/wiki/File:Tide.jpg",
   } as const;
-  expect(await repository.enrichNodeResponseMedia("root", "Older answer", [picture], null)).toBeNull();
-  expect(await repository.enrichNodeResponseMedia("root", "Answer", [picture], null, AbortSignal.abort())).toBeNull();
+  expect(
+    await repository.enrichNodeResponseMedia("root", { expectedAnswer: "Older answer", media: [picture], usage: null }),
+  ).toBeNull();
+  expect(
+    await repository.enrichNodeResponseMedia("root", {
+      expectedAnswer: "Answer",
+      media: [picture],
+      usage: null,
+      signal: AbortSignal.abort(),
+    }),
+  ).toBeNull();
   const usage = { inputTokens: 3, outputTokens: 4 };
-  await repository.enrichNodeResponseMedia("root", "Answer", [picture], usage);
-  expect(await repository.enrichNodeResponseMedia("root", "Answer", [], usage)).toMatchObject({
+  await repository.enrichNodeResponseMedia("root", { expectedAnswer: "Answer", media: [picture], usage });
+  expect(
+    await repository.enrichNodeResponseMedia("root", { expectedAnswer: "Answer", media: [], usage }),
+  ).toMatchObject({
     sources: [{ url: picture.sourceUrl, imageUrl: picture.url }],
     usage: { inputTokens: 6, outputTokens: 8, totalTokens: 14 },
   });

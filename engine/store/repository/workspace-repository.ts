@@ -3,7 +3,7 @@ import { builtInProviderIds, legacyBuiltInProviderId } from "#engine/models/buil
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
-import type { AttachmentIssue, CanvasView, SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import type { AttachmentIssue, CanvasView } from "#engine/shared/event-hub.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { bindToAccount, queueEverything } from "../cloud/account-binding.ts";
 import { type CloudMergeResult, mergeCloudSnapshot } from "../cloud/cloud-merge.ts";
@@ -17,10 +17,8 @@ import { type KeyChanges, withKeyChanges } from "../keys/key-changes.ts";
 import { removeStrayKeys } from "../keys/key-reconciliation.ts";
 import type { KeyVault } from "../keys/key-vault.ts";
 import type { CardAttachment } from "../records/attachment-record.ts";
-import type { MemoryScope } from "../records/memory-versions.ts";
 import { type Change, nextMutationTime } from "../records/mutation-log.ts";
 import type { MemoryView, NodeView, ProviderView } from "../records/record-views.ts";
-import type { ResponseMediaItem } from "../records/response-media.ts";
 import type { Settings } from "../records/settings.ts";
 import type { OutboxEntry, Tombstone, WorkspaceState } from "../records/workspace-state.ts";
 import * as canvases from "./canvas-operations.ts";
@@ -109,14 +107,7 @@ export class WorkspaceRepository {
     return this.mutate((state, at) => canvases.renameCanvas(state, at, canvasId, title));
   }
 
-  commitAutoCanvasName(
-    canvasId: string,
-    expectedTitle: string,
-    title: string,
-    nodeId?: string,
-    stillValid?: () => boolean,
-  ): Promise<CanvasView | null> {
-    const name = { canvasId, expectedTitle, title, nodeId, stillValid };
+  commitAutoCanvasName(name: canvases.AutoCanvasName): Promise<CanvasView | null> {
     return this.mutate((state, at) => canvases.commitAutoCanvasName(state, at, name));
   }
 
@@ -186,50 +177,21 @@ export class WorkspaceRepository {
   }
 
   /** False when the card is gone, like the two below. */
-  updateAssistant(
-    nodeId: string,
-    assistantMessage: string,
-    reasoningMessage?: string,
-    thinkingEnabled?: boolean,
-  ): Promise<boolean> {
-    const answer = { assistantMessage, reasoningMessage, thinkingEnabled };
+  updateAssistant(nodeId: string, answer: cards.AnswerText): Promise<boolean> {
     return this.mutate((state, at) => cards.updateAssistant(state, at, nodeId, answer));
   }
 
-  finishNode(
-    nodeId: string,
-    assistantMessage: string,
-    usage: TokenUsage | null,
-    sources: readonly SourceLink[],
-    reasoningMessage?: string,
-    thinkingEnabled?: boolean,
-  ): Promise<boolean> {
-    const answer = { assistantMessage, reasoningMessage, thinkingEnabled };
-    return this.mutate((state, at) => cards.finishNode(state, at, nodeId, answer, usage, sources));
+  finishNode(nodeId: string, answer: cards.FinishedAnswer): Promise<boolean> {
+    return this.mutate((state, at) => cards.finishNode(state, at, nodeId, answer));
   }
 
-  failNode(
-    nodeId: string,
-    assistantMessage: string,
-    message: string,
-    cancelled: boolean,
-    reasoningMessage?: string,
-    thinkingEnabled?: boolean,
-  ): Promise<boolean> {
-    const answer = { assistantMessage, reasoningMessage, thinkingEnabled };
-    return this.mutate((state, at) => cards.failNode(state, at, nodeId, answer, cancelled ? null : message));
+  /** `error` is null for a turn that the user has stopped. */
+  failNode(nodeId: string, answer: cards.AnswerText, error: string | null): Promise<boolean> {
+    return this.mutate((state, at) => cards.failNode(state, at, nodeId, answer, error));
   }
 
-  enrichNodeResponseMedia(
-    nodeId: string,
-    expectedAnswer: string,
-    media: readonly ResponseMediaItem[],
-    usage: TokenUsage | null,
-    signal?: AbortSignal,
-  ): Promise<NodeView | null> {
-    return this.mutate((state, at) =>
-      cards.enrichNodeResponseMedia(state, at, nodeId, expectedAnswer, media, usage, signal),
-    );
+  enrichNodeResponseMedia(nodeId: string, found: cards.FoundMedia): Promise<NodeView | null> {
+    return this.mutate((state, at) => cards.enrichNodeResponseMedia(state, at, nodeId, found));
   }
 
   setPositions(canvasId: string, placements: readonly cards.CardPlacement[]): Promise<void> {
@@ -344,31 +306,20 @@ export class WorkspaceRepository {
     return this.read((state) => memories.countMemories(state, canvasId));
   }
 
-  addMemory(canvasId: string, text: string, sourceNodeId?: string | null, summary?: string): Promise<MemoryView> {
-    return this.mutate((state, at) => memories.addMemory(state, at, canvasId, text, sourceNodeId, summary));
+  addMemory(canvasId: string, memory: memories.NewMemory): Promise<MemoryView> {
+    return this.mutate((state, at) => memories.addMemory(state, at, canvasId, memory));
   }
 
-  appendBranchMemory(
-    nodeId: string,
-    text: string,
-    baseId?: string,
-    deleted?: boolean,
-    scope?: MemoryScope,
-    project?: string,
-    summary?: string,
-  ): Promise<void> {
-    const memory = { text, baseId, deleted, scope, project, summary };
+  appendBranchMemory(nodeId: string, memory: memories.BranchMemory): Promise<void> {
     return this.mutate((state, at) => memories.appendBranchMemory(state, at, nodeId, memory));
   }
 
-  updateMemory(memoryId: string, text: string, canvasId?: string, summary?: string): Promise<void> {
-    return this.mutate((state, at) => memories.reviseMemory(state, at, memoryId, { text, canvasId, summary }));
+  updateMemory(memoryId: string, revision: memories.MemoryRevision): Promise<void> {
+    return this.mutate((state, at) => memories.reviseMemory(state, at, memoryId, revision));
   }
 
   deleteMemory(memoryId: string, canvasId?: string): Promise<void> {
-    return this.mutate((state, at) =>
-      memories.reviseMemory(state, at, memoryId, { text: "", deleted: true, canvasId }),
-    );
+    return this.updateMemory(memoryId, { text: "", deleted: true, canvasId });
   }
 
   clearMemories(canvasId: string): Promise<void> {

@@ -109,7 +109,8 @@ const startTurn: Action = async (work, device) => {
 
 const saveAnswerSoFar: Action = async (work, device) => {
   const id = work.pick([...device.turns]);
-  if (id && (await device.repository.updateAssistant(id, "Half an ans"))) await work.touch(device, id);
+  if (id && (await device.repository.updateAssistant(id, { assistantMessage: "Half an ans" })))
+    await work.touch(device, id);
 };
 
 const finishTurn: Action = async (work, device) => {
@@ -117,7 +118,7 @@ const finishTurn: Action = async (work, device) => {
   if (!id) return;
   device.turns.delete(id);
   const answer = `Answer ${id}`;
-  if (!(await device.repository.finishNode(id, answer, { totalTokens: 5 }, []))) return;
+  if (!(await device.repository.finishNode(id, { assistantMessage: answer, usage: { totalTokens: 5 } }))) return;
   work.noteAnswer(id, answer);
   await work.touch(device, id);
 };
@@ -126,7 +127,8 @@ const stopTurn: Action = async (work, device) => {
   const id = work.pick([...device.turns]);
   if (!id) return;
   device.turns.delete(id);
-  if (await device.repository.failNode(id, "Half", "Failed", work.random() < 0.5)) await work.touch(device, id);
+  if (await device.repository.failNode(id, { assistantMessage: "Half" }, work.random() < 0.5 ? null : "Failed"))
+    await work.touch(device, id);
 };
 
 const moveCard: Action = async (work, device) => {
@@ -160,8 +162,8 @@ const deleteCanvas: Action = async (work, device) => {
 const changeMemories: Action = async (work, { repository }) => {
   const canvas = work.pick(await repository.listCanvases());
   const memory = work.pick(await repository.listMemories());
-  if (canvas && (!memory || work.random() < 0.4)) await repository.addMemory(canvas.id, "A fact");
-  else if (memory && work.random() < 0.7) await repository.updateMemory(memory.id, `Fact ${work.random()}`);
+  if (canvas && (!memory || work.random() < 0.4)) await repository.addMemory(canvas.id, { text: "A fact" });
+  else if (memory && work.random() < 0.7) await repository.updateMemory(memory.id, { text: `Fact ${work.random()}` });
   else if (memory) await repository.deleteMemory(memory.id);
 };
 

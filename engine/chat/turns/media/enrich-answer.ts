@@ -72,7 +72,12 @@ export const enrichAnswer = async (
   const nodeId = turn.card.id;
   const placed = media.map((item) => ({ ...item, placementAnchor: subject, placementOffset: cueOffset }));
   try {
-    const card = await services.repo.enrichNodeResponseMedia(nodeId, text, placed, usage, signal);
+    const card = await services.repo.enrichNodeResponseMedia(nodeId, {
+      expectedAnswer: text,
+      media: placed,
+      usage,
+      signal,
+    });
     if (!card || signal.aborted || isStaged()) return { status: "idle" };
     tellOfCard(card, services.events);
     return end;

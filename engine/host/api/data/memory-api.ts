@@ -8,10 +8,10 @@ export const createMemoryApi = ({ repo }: Pick<WorkspaceServices, "repo">) => ({
   list: (canvasId: string): Promise<readonly MemoryView[]> => repo.listMemories(canvasId),
 
   add: (canvasId: string, content: string, summary?: string): Promise<MemoryView> =>
-    repo.addMemory(canvasId, content, null, summary),
+    repo.addMemory(canvasId, { text: content, summary }),
 
   update: (memoryId: string, content: string, canvasId?: string, summary?: string): Promise<void> =>
-    repo.updateMemory(memoryId, content, canvasId, summary),
+    repo.updateMemory(memoryId, { text: content, canvasId, summary }),
 
   delete: (memoryId: string, canvasId: string): Promise<void> => repo.deleteMemory(memoryId, canvasId),
 
