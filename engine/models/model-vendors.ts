@@ -22,6 +22,14 @@ export const modelVendors: readonly (ModelVendor & { readonly pattern: RegExp })
 
 const otherVendor: ModelVendor = { id: "other", label: "其他" };
 
+/** Of vendors whose own name is Chinese. */
+export const englishVendorNames: ReadonlyMap<string, string> = new Map([
+  ["豆包", "Doubao"],
+  ["通义千问", "Qwen"],
+  ["百川", "Baichuan"],
+  ["零一万物", "Yi"],
+]);
+
 export const modelVendorOf = (id: string): ModelVendor =>
   modelVendors.find(({ pattern }) => pattern.test(id)) ?? otherVendor;
 

@@ -1,10 +1,4 @@
-/** The kinds of model API that a provider may speak. */
-export type ProviderType = (typeof providerTypes)[number];
-
-const providerTypes = ["openai", "anthropic", "google", "ollama", "openai-compatible"] as const;
-
-/** Providers of other types come from later versions of the app. They are kept for them, and cannot be used here. */
-export const isProviderType = (type: string): type is ProviderType => providerTypes.some((known) => known === type);
+import type { ProviderType } from "./provider-types.ts";
 
 /** As `memoryProviderId`: memory runs on the provider and model of the conversation itself. */
 export const currentConversationScope = "__current_conversation__";

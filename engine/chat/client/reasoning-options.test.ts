@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
-import type { ProviderType, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import type { ProviderType } from "#engine/models/provider-types.ts";
 import { arkThinkingOptions, buildReasoningOptions } from "./reasoning-options.ts";
 
 const provider = (type: ProviderType, baseUrl?: string): ResolvedProviderConfig => ({

@@ -1,7 +1,7 @@
 import { providerFailures } from "#engine/language/failures/provider-failures.ts";
 import { backendBaseUrl, builtInProviderUuids as ids } from "#engine/shared/build-settings.ts";
 import { createError } from "#engine/shared/failures.ts";
-import type { ProviderType } from "../provider-config.ts";
+import type { ProviderType } from "../provider-types.ts";
 
 /** A provider that every account has besides its own. The backend's model proxy reaches the vendor and keeps the bill. */
 export interface BuiltInProviderEntry {

@@ -2,7 +2,7 @@ import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import { modelProxyProviderById, type ProxySlug } from "../built-in/provider-table.ts";
 import { compareVersionNumbers, normalizeModelFamily, preferModelId } from "../model-ids.ts";
 import { arkModelVendor } from "../model-vendors.ts";
-import type { ProviderType } from "../provider-config.ts";
+import { type ProviderType, providerTypes } from "../provider-types.ts";
 
 /** What is read here of a provider record. */
 export interface CuratedProvider {
@@ -17,8 +17,7 @@ export const curateManagedModels = <Provider extends CuratedProvider>(provider: 
   provider.managed ? { ...provider, models: curatedModels(slugOf(provider), provider.models) } : provider;
 
 const slugOf = ({ id, type }: CuratedProvider): ProxySlug =>
-  modelProxyProviderById(id)?.slug ??
-  (type === "google" ? "gemini" : type === "anthropic" || type === "openai" ? type : "ark");
+  modelProxyProviderById(id)?.slug ?? providerTypes[type].route ?? "ark";
 
 interface RankedModel {
   readonly id: string;

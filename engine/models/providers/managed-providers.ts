@@ -10,6 +10,7 @@ import { groupDatedModels, groupGeminiModels, sortBuiltInModels, undatedModelIds
 import { filterBuiltInModels } from "../catalog/offered-models.ts";
 import { rememberModelAliases } from "../catalog/remembered-candidates.ts";
 import type { CatalogReasoning } from "../effort/effort-levels.ts";
+import { englishVendorNames } from "../model-vendors.ts";
 import type { ProviderConfig } from "../provider-config.ts";
 
 /** A built-in provider as it is listed beside the user's own. */
@@ -107,17 +108,14 @@ export const builtInProviderOrder = ({ type, name }: NamedProvider): number => {
   return rank < 0 ? 3 : rank;
 };
 
-const vendorEnglishNames: ReadonlyMap<string, string> = new Map([
-  ["豆包", "Doubao"],
+const englishProviderNames: ReadonlyMap<string, string> = new Map([
+  ...englishVendorNames,
   ["智谱 GLM", "Zhipu GLM"],
-  ["通义千问", "Qwen"],
-  ["百川", "Baichuan"],
-  ["零一万物", "Yi"],
   ["其他", "Other"],
 ]);
 
 export const providerDisplayName = ({ name, managed }: Omit<NamedProvider, "type">, english: boolean): string => {
   if (!managed) return name;
   if (name === "Grok") return "xAI";
-  return (english && vendorEnglishNames.get(name)) || name;
+  return (english && englishProviderNames.get(name)) || name;
 };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ProviderType } from "#engine/models/provider-config.ts";
+import type { ProviderType } from "#engine/models/provider-types.ts";
 import { checkProviderEndpoint } from "./provider-endpoint-policy.ts";
 
 test.each<[ProviderType, string | null, boolean, string | null]>([

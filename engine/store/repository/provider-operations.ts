@@ -1,6 +1,7 @@
 import { providerFailures } from "#engine/language/failures/provider-failures.ts";
 import { findBuiltInProvider, isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
-import { isProviderType, type ProviderConfig, type ProviderType } from "#engine/models/provider-config.ts";
+import type { ProviderConfig } from "#engine/models/provider-config.ts";
+import { isProviderType, type ProviderType } from "#engine/models/provider-types.ts";
 import { builtInProviderConfig } from "#engine/models/providers/managed-providers.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";

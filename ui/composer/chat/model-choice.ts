@@ -1,4 +1,5 @@
 import { modelBaseName, normalizeModelFamily } from "#engine/models/model-ids.ts";
+import { isProviderType, providerTypes } from "#engine/models/provider-types.ts";
 import type { ModelRef, Settings } from "#engine/store/records/settings.ts";
 import { orderProviders } from "#ui/shared/models/provider-order.ts";
 import type { Provider } from "#ui/store/app-state.ts";
@@ -52,20 +53,16 @@ export const modelOfProvider = (
   return { providerId: provider.id, model: model ?? pickDefaultModel(provider) };
 };
 
-const familyByType: Partial<Record<Provider["type"], string>> = {
-  anthropic: "anthropic",
-  google: "gemini",
-  openai: "openai",
-};
-
 /** The id under which the provider lists a model. Built-in providers also know theirs by dated and former names. */
 export const resolveProviderModel = (provider: Provider, model: string | null | undefined): string | undefined => {
   if (!model) return undefined;
   if (provider.models.includes(model)) return model;
   if (!provider.managed || !provider.modelAliases) return undefined;
-  const listed = provider.modelAliases.get(model) ?? normalizeModelFamily(familyByType[provider.type] ?? "ark", model);
+  const listed = provider.modelAliases.get(model) ?? normalizeModelFamily(routeOf(provider), model);
   return provider.models.includes(listed) ? listed : undefined;
 };
+
+const routeOf = ({ type }: Provider): string => (isProviderType(type) && providerTypes[type].route) || "ark";
 
 const pickDefaultModel = ({ type, models }: Provider): string => {
   const speaksOpenAi = type === "openai" || type === "openai-compatible";

@@ -1,6 +1,6 @@
 import { type ChangeEvent, type ReactNode, useId } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { isProviderType } from "#engine/models/provider-config.ts";
+import { isProviderType } from "#engine/models/provider-types.ts";
 import { NativeSelect } from "../controls/native-select.tsx";
 import { withPreset } from "./provider-form.ts";
 import { providerPresets, providerProtocols } from "./provider-presets.ts";

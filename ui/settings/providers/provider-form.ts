@@ -1,5 +1,5 @@
 import { pickText } from "#engine/language/language-store.ts";
-import { isProviderType, type ProviderType } from "#engine/models/provider-config.ts";
+import { isProviderType, type ProviderType } from "#engine/models/provider-types.ts";
 import type { ProviderSaveRequest } from "#engine/store/repository/provider-operations.ts";
 import type { Provider } from "#ui/store/app-state.ts";
 import { customPresetId, providerPresets, providerProtocols } from "./provider-presets.ts";

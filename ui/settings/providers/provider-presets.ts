@@ -1,5 +1,5 @@
 import { builtInClaudeModels, builtInOpenAiModels, geminiModelIds } from "#engine/models/built-in/provider-table.ts";
-import type { ProviderType } from "#engine/models/provider-config.ts";
+import { type ProviderType, providerTypes } from "#engine/models/provider-types.ts";
 
 type Text = readonly [chinese: string, english: string];
 
@@ -27,13 +27,13 @@ const defaultsTo = (url: string): Text => [`(可选)默认 ${url}`, `(Optional) 
 export const providerProtocols: Readonly<Record<ProviderType, ProviderProtocol>> = {
   openai: {
     label: ["OpenAI 协议", "OpenAI protocol"],
-    baseUrlPlaceholder: defaultsTo("https://api.openai.com/v1"),
+    baseUrlPlaceholder: defaultsTo(providerTypes.openai.baseUrl),
     needsBaseUrl: false,
     needsKey: true,
   },
   anthropic: {
     label: ["Anthropic 协议", "Anthropic protocol"],
-    baseUrlPlaceholder: defaultsTo("https://api.anthropic.com"),
+    baseUrlPlaceholder: defaultsTo(providerTypes.anthropic.baseUrl),
     needsBaseUrl: false,
     needsKey: true,
   },
@@ -45,7 +45,7 @@ export const providerProtocols: Readonly<Record<ProviderType, ProviderProtocol>>
   },
   ollama: {
     label: ["Ollama(本地)", "Ollama (local)"],
-    baseUrlPlaceholder: defaultsTo("http://localhost:11434/v1"),
+    baseUrlPlaceholder: defaultsTo(providerTypes.ollama.baseUrl),
     needsBaseUrl: false,
     needsKey: false,
   },

@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { pickText } from "#engine/language/language-store.ts";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { isProviderType } from "#engine/models/provider-config.ts";
+import { isProviderType } from "#engine/models/provider-types.ts";
 import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
 import { StatusLine } from "#ui/shared/controls/status-line.tsx";
 import { orderProviders } from "#ui/shared/models/provider-order.ts";

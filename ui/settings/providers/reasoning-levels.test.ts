@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { modelEffortKey } from "#engine/models/effort/effort-levels.ts";
-import type { ProviderType } from "#engine/models/provider-config.ts";
+import type { ProviderType } from "#engine/models/provider-types.ts";
 import { formatReasoningEfforts, parseReasoningEfforts, withDeclaredLevels } from "./reasoning-levels.ts";
 
 beforeAll(() => setLanguage("en"));

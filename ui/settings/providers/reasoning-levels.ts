@@ -8,7 +8,7 @@ import {
   parseModelEffortKey,
 } from "#engine/models/effort/effort-levels.ts";
 import { modelBaseName } from "#engine/models/model-ids.ts";
-import type { ProviderType } from "#engine/models/provider-config.ts";
+import type { ProviderType } from "#engine/models/provider-types.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 
 /** The levels that the user has declared for models of one provider, by model id. */

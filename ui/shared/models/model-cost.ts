@@ -4,7 +4,7 @@ import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import { type EffortProvider, resolveEffortProfile } from "#engine/models/effort/effort-profile.ts";
 import type { ReasoningEffortProfile } from "#engine/models/effort/effort-tables.ts";
 import { modelBaseName, normalizeModelFamily } from "#engine/models/model-ids.ts";
-import type { ProviderType } from "#engine/models/provider-config.ts";
+import { isProviderType, providerTypes } from "#engine/models/provider-types.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
 import { type ModelPrice, modelPriceTable, referencePrice } from "./model-prices.ts";
 
@@ -42,15 +42,7 @@ const thinkingBudgetByEffort: Readonly<Record<FixedEffort, number>> = {
 
 const usualEfforts: readonly EffortChoice[] = ["off", "low", "medium", "high", "xhigh", "max"];
 
-const routeByType: Readonly<Record<ProviderType, ProxySlug | undefined>> = {
-  openai: "openai",
-  anthropic: "anthropic",
-  google: "gemini",
-  "openai-compatible": "ark",
-  ollama: undefined,
-};
-
-const routeOf = ({ type }: CostProvider): ProxySlug | undefined => ownField(routeByType, type);
+const routeOf = ({ type }: CostProvider): ProxySlug | null => (isProviderType(type) ? providerTypes[type].route : null);
 
 /** Models are compared by one imagined request: 4,000 tokens in, 1,000 and the thinking out. */
 const requestCost = ({ input, output, maxOutputTokens }: ModelPrice, effort: FixedEffort): number =>
@@ -127,5 +119,5 @@ export const supportsWebSearch = (provider: CostProvider | null | undefined, mod
     if (served !== undefined) return served;
   }
   const route = routeOf(provider);
-  return route !== undefined && hasBuiltInWebSearch(route, model);
+  return route !== null && hasBuiltInWebSearch(route, model);
 };

@@ -1,4 +1,5 @@
 import { pickLanguage } from "#engine/language/language-store.ts";
+import { englishVendorNames } from "#engine/models/model-vendors.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 
 /** A model as Claude Code reports it. */
@@ -26,13 +27,6 @@ const wordLabels: ReadonlyMap<string, string> = new Map(
     "OSS",
   ].map((label) => [label.toLowerCase(), label]),
 );
-
-const englishVendorNames: ReadonlyMap<string, string> = new Map([
-  ["豆包", "Doubao"],
-  ["通义千问", "Qwen"],
-  ["百川", "Baichuan"],
-  ["零一万物", "Yi"],
-]);
 
 /** An endpoint or a fine-tune: its id says nothing to a person. */
 const customModel = /^(?:ep-|ft:|[\da-f]{8}-[\da-f-]{27,}$)/i;

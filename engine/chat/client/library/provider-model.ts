@@ -1,6 +1,7 @@
 import type { LanguageModel, LanguageModelMiddleware, ToolSet } from "ai";
 import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
+import { providerTypes } from "#engine/models/provider-types.ts";
 import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
@@ -10,9 +11,6 @@ import { streamAwareFetch } from "./stream-aware-fetch.ts";
 import { storingNothing, withoutBlankTexts, withThoughts } from "./vendor-demands.ts";
 
 // Each vendor's part of the client library is loaded when the first of its models is called.
-
-/** Where an Ollama server listens by default. */
-export const ollamaDefaultBaseUrl = "http://localhost:11434/v1";
 
 type ProviderModel = Exclude<LanguageModel, string>;
 
@@ -85,7 +83,7 @@ const google = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
 };
 
 const compatible = async (http: WebViewHttp, provider: ResolvedProviderConfig) => {
-  const baseURL = provider.baseUrl || (provider.type === "ollama" ? ollamaDefaultBaseUrl : "");
+  const baseURL = provider.baseUrl || (provider.type === "ollama" ? providerTypes.ollama.baseUrl : "");
   if (!baseURL) throw createError(turnFailures.baseUrlMissing, { provider: provider.name });
   const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
   const headers = provider.type === "ollama" ? {} : proxyHeaders(provider);
