@@ -207,7 +207,7 @@ test("a large canvas keeps few cards on the page, and opens a tile of its map", 
   await Promise.all([fingers.down({ x: 200, y: 120 }), fingers.down({ x: 200, y: 720 })]);
   await fingers.moveBy({ x: 0, y: 270 }, { x: 0, y: -270 });
   await fingers.up();
-  await expect.poll(onPage).toBeLessThan(2);
+  await expect.poll(onPage).toBeLessThan(3);
 
   await press("Fit view");
   await expect.poll(async () => (await view()).zoom).toBe(0.05);

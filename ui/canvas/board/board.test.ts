@@ -125,9 +125,25 @@ describe("a large canvas", () => {
     board.keep(7, null);
     board.camera.jumpTo({ x: 0, y: 0, zoom: 0.1 });
     rest();
-    expect(mountedIds(board)).toEqual(["79"]);
+    expect(mountedIds(board)).toEqual(["0", "79"]);
     expect(board.cardAt({ x: 10, y: 290 })).toBe("10");
     expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test("leads the keys from card to card also where none is in sight, and names them all", () => {
+    const board = openBoard(chain(80), { x: 0, y: 0, zoom: 0.1 });
+    for (const id of ["0", "1", "2"]) {
+      expect(mountedIds(board)).toContain(id);
+      board.keysMovedTo(id);
+    }
+    rest();
+    expect(mountedIds(board)).toEqual(["0", "1", "2", "3"]);
+
+    const { listed } = board.store.getState();
+    measure(board, 360, ["1"]);
+    expect(board.store.getState().listed).toBe(listed);
+    appStore.setState({ newlyCompletedNodeIds: new Set(["40"]) });
+    expect(board.store.getState().listed[40]?.name).toMatch(/，未读$/);
   });
 
   test("keeps still as ordinary cards are measured, and makes room for a tall one", () => {

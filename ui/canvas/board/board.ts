@@ -1,5 +1,6 @@
 import type { NodeChange } from "@xyflow/react";
 import { createStore, type StoreApi } from "zustand";
+import { subscribeLanguage } from "#engine/language/language-store.ts";
 import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import type { GuideFocusRequest } from "#engine/shared/window-events.ts";
@@ -19,13 +20,16 @@ import {
   hasOutgrownItsRoom,
   isSameList,
 } from "./cards/board-nodes.ts";
-import { chooseMounted, nextSight, type Sight } from "./cards/cards-in-sight.ts";
+import { chooseMounted, neighboursOf, nextSight, type Sight } from "./cards/cards-in-sight.ts";
+import { type ListedCard, listCards } from "./cards/listed-cards.ts";
 import { Camera, type ViewportHolder } from "./view/camera.ts";
 import { rectContains, toCanvasPoint, type Viewport } from "./view/view-geometry.ts";
 
 export interface BoardState extends Sight {
   readonly nodes: BoardNodes;
   readonly edges: readonly BoardEdge[];
+  /** All cards of a large canvas, for those who cannot see its tiles. Holds while nothing but places changes. */
+  readonly listed: readonly ListedCard[];
   /** The cards that are on the page. The canvas component knows of no others. */
   readonly mounted: readonly BoardNode[];
   /** Null until a canvas that is seen for the first time has been fitted. */
@@ -40,6 +44,7 @@ export interface BoardState extends Sight {
 const emptyBoard: Omit<BoardState, "viewport"> = {
   nodes: new Map(),
   edges: [],
+  listed: [],
   mounted: [],
   size: null,
   requestedId: null,
@@ -63,6 +68,7 @@ export class Board {
   readonly camera: Camera;
   readonly store: StoreApi<BoardState>;
   readonly #kept = new Map<Keeper, string>();
+  #keyedId: string | null = null;
   #cards = boardCardsOf(appStore.getState());
   #drag: (HeldCard & { readonly start: Position }) | null = null;
   #frame: number | null = null;
@@ -85,8 +91,10 @@ export class Board {
     const unsubscribe = appStore.subscribe((state, before) => {
       if (state.currentCanvasId === this.canvasId && concernsBoard(state, before)) this.#readCards();
     });
+    const unsubscribeLanguage = subscribeLanguage(() => this.#readCards());
     return () => {
       unsubscribe();
+      unsubscribeLanguage();
       this.camera.stop();
       if (this.#frame !== null) cancelAnimationFrame(this.#frame);
       this.#frame = null;
@@ -125,6 +133,13 @@ export class Board {
     if (nodeId === null) this.#kept.delete(keeper);
     else this.#kept.set(keeper, nodeId);
     this.#show({});
+  }
+
+  /** Null as soon as a finger or the mouse takes over. */
+  keysMovedTo(nodeId: string | null): void {
+    if (this.#keyedId === nodeId) return;
+    this.#keyedId = nodeId;
+    this.#show({ nodes: this.#build(this.store.getState().nodes) });
   }
 
   /** Keeps the cards on the page for as long as the guide points at them. */
@@ -168,15 +183,18 @@ export class Board {
     const app = appStore.getState();
     const request = app.canvasFocusRequest;
     this.#cards = boardCardsOf(app);
+    const before = this.store.getState();
+    const nodes = this.#build(before.nodes);
     this.#show({
-      nodes: this.#build(this.store.getState().nodes),
+      nodes,
+      listed: listCards(nodes, before.listed),
       edges: buildBoardEdges(this.#cards),
       requestedId: request?.canvasId === this.canvasId ? request.nodeId : null,
     });
   }
 
   #build(previous: BoardNodes): BoardNodes {
-    return buildBoardNodes(this.#cards, previous, this.#held());
+    return buildBoardNodes(this.#cards, previous, this.#held(), this.#keyedId);
   }
 
   #held(): HeldCard | null {
@@ -196,7 +214,14 @@ export class Board {
     const state = { ...this.store.getState(), ...change };
     const heldId = this.#held()?.id ?? null;
     const pointedIds = state.guideFocus?.nodeIds ?? [];
-    const keptIds = new Set([this.#cards.selectedId, state.requestedId, heldId, ...pointedIds, ...this.#kept.values()]);
+    const keptIds = new Set([
+      this.#cards.selectedId,
+      state.requestedId,
+      heldId,
+      ...pointedIds,
+      ...this.#kept.values(),
+      ...neighboursOf(state.nodes, this.#keyedId),
+    ]);
     const { mounted, isComplete } = chooseMounted(state, keptIds, mountsAtMost);
     this.store.setState(isSameList(mounted, state.mounted) ? change : { ...change, mounted });
     if (!isComplete) this.#mountInNextFrame();

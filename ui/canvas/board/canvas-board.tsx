@@ -18,6 +18,7 @@ import { Board } from "./board.ts";
 import { type BoardLayout, clearsSelection, useBoardLayout } from "./board-layout.ts";
 import { type BoardNode, isLargeCanvas } from "./cards/board-nodes.ts";
 import { BoardMinimap } from "./controls/board-minimap.tsx";
+import { CardList } from "./controls/card-list.tsx";
 import { StatusPanel } from "./controls/status-panel.tsx";
 import { ZoomControls } from "./controls/zoom-controls.tsx";
 import { CanvasDots } from "./drawing/canvas-dots.tsx";
@@ -61,44 +62,47 @@ const BoardView = ({ canvasId, ...listeners }: OpenCardListeners & { readonly ca
   const mounted = useStore(board.store, (state) => state.mounted);
   const isLarge = useStore(board.store, ({ nodes }) => isLargeCanvas(nodes));
   const zoom = useStore(board.store, ({ viewport }) => viewport && cardZoomAt(viewport.zoom, isLarge));
-  const farText = useStore(board.store, ({ viewport }) => farTextSize(viewport?.zoom ?? 1));
+  const far = useStore(board.store, ({ viewport }) => farTextSize(viewport?.zoom ?? 1));
 
   return (
-    <div
-      ref={element}
-      className="canvas-board"
-      data-zoom={zoom}
-      data-large={isLarge || undefined}
-      style={{ "--far-text": `${farText}px` } as CSSProperties}
-    >
-      <CardZoomContext value={zoom ?? "near"}>
-        <ReactFlow
-          {...componentSettings}
-          {...handlers}
-          aria-label={t("画布", "Canvas")}
-          nodes={mounted as BoardNode[]}
-          defaultViewport={storedViewport ?? undefined}
-          nodesDraggable={layout.hasMouse || !layout.hasTouchGestures}
-          panOnScroll={layout.isApp}
-          zoomOnScroll={!layout.isApp}
-          zoomOnDoubleClick={layout.isApp && !layout.isTablet}
-        >
-          <CanvasDots board={board} />
-          {isIos ? (
-            <IosEdgeOverlay board={board} />
-          ) : (
-            <ViewportPortal>
-              <svg className="canvas-drawing" aria-hidden="true">
-                <LinesAndTiles board={board} animatesLines />
-              </svg>
-            </ViewportPortal>
-          )}
-        </ReactFlow>
-      </CardZoomContext>
-      {!layout.isMobileLayout && <BoardMinimap board={board} />}
-      <ZoomControls board={board} />
-      <StatusPanel board={board} />
-    </div>
+    <>
+      <div
+        ref={element}
+        className="canvas-board"
+        data-zoom={zoom}
+        data-large={isLarge || undefined}
+        style={{ "--far": far } as CSSProperties}
+      >
+        <CardZoomContext value={zoom ?? "near"}>
+          <ReactFlow
+            {...componentSettings}
+            {...handlers}
+            aria-label={t("画布", "Canvas")}
+            nodes={mounted as BoardNode[]}
+            defaultViewport={storedViewport ?? undefined}
+            nodesDraggable={layout.hasMouse || !layout.hasTouchGestures}
+            panOnScroll={layout.isApp}
+            zoomOnScroll={!layout.isApp}
+            zoomOnDoubleClick={layout.isApp && !layout.isTablet}
+          >
+            <CanvasDots board={board} />
+            {isIos ? (
+              <IosEdgeOverlay board={board} />
+            ) : (
+              <ViewportPortal>
+                <svg className="canvas-drawing" aria-hidden="true">
+                  <LinesAndTiles board={board} animatesLines />
+                </svg>
+              </ViewportPortal>
+            )}
+          </ReactFlow>
+        </CardZoomContext>
+        {!layout.isMobileLayout && <BoardMinimap board={board} />}
+        <ZoomControls board={board} />
+        <StatusPanel board={board} />
+      </div>
+      <CardList board={board} onOpen={open} />
+    </>
   );
 };
 

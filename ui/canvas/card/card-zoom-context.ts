@@ -12,9 +12,14 @@ export const cardZoomAt = (zoom: number, isLargeCanvas: boolean): CardZoom => {
 /** The board gives it to all its cards at once, and carries the same word as `data-zoom`. */
 export const CardZoomContext = createContext<CardZoom>("near");
 
-/** The size of a question from afar, in the canvas's own units. It grows in steps, so that its first words can be read. */
+/**
+ * The size of a question from afar, in the canvas's own units, and the measure of all that keys show there. It grows in
+ * steps, so that the first words can be read.
+ */
 export const farTextSize = (zoom: number): number => {
   if (zoom >= 0.3) return 28;
   if (zoom >= 0.24) return 36;
-  return zoom >= 0.19 ? 46 : 58;
+  if (zoom >= 0.19) return 46;
+  if (zoom >= 0.15) return 58;
+  return zoom >= 0.1 ? 87 : 174;
 };

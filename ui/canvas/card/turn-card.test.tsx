@@ -31,6 +31,7 @@ const answered: Card = {
   ...{ thinkingEnabled: false, historyImported: false },
 };
 const marks: TurnNodeData = {
+  hasKeys: false,
   ...{ onPath: false, isSelected: false, isFlagged: false, isNewlyCompleted: false, isLongPressDragging: false },
   ...{ resized: false, hasParent: false, hasChildren: false },
 };

@@ -7,7 +7,7 @@ import { prepareTypesetter } from "../answer/typesetter-loader.ts";
 import { isAgentCard, isManualCard } from "./card-kinds.ts";
 import { CardZoomContext } from "./card-zoom-context.ts";
 import { CardBody, useQuestionText } from "./content/card-body.tsx";
-import { CardHeader } from "./content/card-header.tsx";
+import { ActionsOfCard, CardHeader } from "./content/card-header.tsx";
 import { ManualEditor } from "./content/manual-editor.tsx";
 import { ResizeHandles } from "./resize-handles.tsx";
 import { useChatRenderedSignal, useVisualStreaming } from "./streaming-hooks.ts";
@@ -65,6 +65,11 @@ const CardFrame = ({ card, marks, knownHeight }: CardFrameProps) => {
         </>
       )}
       {zoom === "far" && <FarQuestion card={card} />}
+      {zoom !== "near" && marks.hasKeys && (
+        <div className="turn-far-actions">
+          <ActionsOfCard card={card} marks={marks} />
+        </div>
+      )}
       {marks.hasChildren && <i className="react-flow__handle react-flow__handle-bottom connected" />}
     </article>
   );

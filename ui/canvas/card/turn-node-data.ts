@@ -11,6 +11,8 @@ export type TurnNodeData = {
   readonly isFlagged: boolean;
   readonly isNewlyCompleted: boolean;
   readonly isLongPressDragging: boolean;
+  /** The keys are at the card or in it. */
+  readonly hasKeys: boolean;
   /** The card has a stored size, which its content fills. */
   readonly resized: boolean;
   /** A line ends at the card's top: its parent is on the board. */

@@ -1,12 +1,12 @@
 import type { NodeChange } from "@xyflow/react";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import type { Position, Size } from "#engine/store/records/workspace-state.ts";
-import { truncateText } from "#ui/shared/truncate-text.ts";
 import type { Card } from "#ui/store/app-state.ts";
 import { defaultCardHeight, defaultCardWidth } from "#ui/store/editing/tree-layout.ts";
 import type { CanvasTurnNode, TurnNodeData } from "../../card/turn-node-data.ts";
 import { joinRects, type Rect } from "../view/view-geometry.ts";
 import type { BoardCards } from "./board-cards.ts";
+import { cardName } from "./card-name.ts";
 import { type CardToPlace, isSameSize, placeNewCards, rectAt } from "./place-new-cards.ts";
 
 export interface BoardNode extends CanvasTurnNode {
@@ -35,8 +35,16 @@ const defaultSize: Size = { width: defaultCardWidth, height: defaultCardHeight }
 /** Still leaves the gap of neighbours between the card and the row below. */
 export const tallestOrdinaryCard = defaultCardHeight + 32;
 
-/** A node for every card. Whatever has not changed keeps its identity: each node, its data, and the whole. */
-export const buildBoardNodes = (source: BoardCards, previous: BoardNodes, held: HeldCard | null): BoardNodes => {
+/**
+ * A node for every card. Whatever has not changed keeps its identity: each node, its data, and the whole. `keyedId` names
+ * the card that the keys are at.
+ */
+export const buildBoardNodes = (
+  source: BoardCards,
+  previous: BoardNodes,
+  held: HeldCard | null,
+  keyedId: string | null,
+): BoardNodes => {
   const cards = [...source.cards.values()].map((card) => (card.id === held?.id ? asHeld(card, previous) : card));
   const isLarge = isLargeCanvas(source.cards);
   const roomFor = ({ id, size }: Card): Size => size ?? measuredRoom(previous.get(id)?.measured, isLarge);
@@ -54,6 +62,7 @@ export const buildBoardNodes = (source: BoardCards, previous: BoardNodes, held: 
       isFlagged: source.flags[id] === true,
       isNewlyCompleted: source.newlyCompletedIds.has(id),
       isLongPressDragging: id === held?.id && held.isLifted,
+      hasKeys: id === keyedId,
       resized: card.size !== null,
       hasParent: parentId !== null && source.cards.has(parentId),
       hasChildren: parentIds.has(id),
@@ -100,7 +109,7 @@ const nodeFor = (
     id: card.id,
     type: "turn",
     domAttributes,
-    ariaLabel: truncateText(card.userMessage, 80),
+    ariaLabel: cardName(card, data),
     status: card.status,
     position,
     width: card.size?.width ?? defaultCardWidth,

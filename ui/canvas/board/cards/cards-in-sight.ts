@@ -43,7 +43,7 @@ export const nextSight = (sight: Sight, viewport: Viewport, size: Size): Sight =
 /**
  * The cards to have on the page next: all of a small canvas; of a large one those that are kept, and those in the area,
  * of which `atMost` may be new, the middle first. Until its turn a card is a tile. One that has had its turn stays as far
- * as lines are drawn, since a finger often comes back.
+ * as lines are drawn, since a finger often comes back. On the map the first lets the keys in.
  */
 export const chooseMounted = (
   {
@@ -57,7 +57,9 @@ export const chooseMounted = (
 ): Mounting => {
   const all = [...nodes.values()];
   if (!isLargeCanvas(nodes)) return { mounted: all, isComplete: true };
-  if (!mountedArea || !drawnArea) return { mounted: all.filter(({ id }) => keptIds.has(id)), isComplete: true };
+  if (!mountedArea || !drawnArea) {
+    return { mounted: all.filter(({ id }, index) => index === 0 || keptIds.has(id)), isComplete: true };
+  }
 
   const mountedIds = new Set(mounted.map(({ id }) => id));
   const wanted = all.filter(
@@ -69,4 +71,12 @@ export const chooseMounted = (
     .sort((one, other) => fromMiddle(one) - fromMiddle(other))
     .slice(atMost);
   return { mounted: wanted.filter((node) => !later.includes(node)), isComplete: later.length === 0 };
+};
+
+/** The cards before and after it. With them on the page, Tab leads from card to card, wherever these lie. */
+export const neighboursOf = (nodes: BoardNodes, nodeId: string | null): readonly string[] => {
+  if (nodeId === null) return [];
+  const ids = [...nodes.keys()];
+  const index = ids.indexOf(nodeId);
+  return index < 0 ? [] : ids.slice(Math.max(0, index - 1), index + 2);
 };

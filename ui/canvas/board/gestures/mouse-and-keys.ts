@@ -24,6 +24,12 @@ export const subscribeToMouseAndKeys = (
     if (nodeId !== null) revealCard(board, nodeId);
   };
 
+  const followFocus = ({ target }: FocusEvent): void => {
+    const nodeId = cardAround(target);
+    board.keep("focus", nodeId);
+    board.keysMovedTo(target instanceof Element && target.matches(":focus-visible") ? nodeId : null);
+  };
+
   const openByKey = (event: KeyboardEvent): void => {
     const nodeId = isCardItself(event.target) ? cardAround(event.target) : null;
     if (nodeId === null || (event.key !== "Enter" && event.key !== " ")) return;
@@ -49,7 +55,7 @@ export const subscribeToMouseAndKeys = (
   );
   element.addEventListener("pointermove", hover, options);
   element.addEventListener("click", ignoreSecondClick, options);
-  element.addEventListener("focusin", ({ target }) => board.keep("focus", cardAround(target)), options);
+  element.addEventListener("focusin", followFocus, options);
   element.addEventListener("keydown", openByKey, options);
   element.addEventListener("keyup", followTab, options);
   return () => listening.abort();

@@ -41,18 +41,22 @@ export const CardHeader = ({ card, marks, streaming }: CardHeaderProps) => {
         <TurnStatusBadge turn={card} visualStreaming={streaming} mediaStatus={mediaStatus} />
         {card.sources.length > 0 && <SourceCount sources={card.sources} />}
       </div>
-      <CardActions
-        nodeId={card.id}
-        status={card.status}
-        delivery={card.delivery?.state}
-        manual={isManualCard(card)}
-        parentId={marks.hasParent ? card.parentId : null}
-        flagged={marks.isFlagged}
-        unread={marks.isNewlyCompleted}
-      />
+      <ActionsOfCard card={card} marks={marks} />
     </header>
   );
 };
+
+export const ActionsOfCard = ({ card, marks }: Pick<CardHeaderProps, "card" | "marks">) => (
+  <CardActions
+    nodeId={card.id}
+    status={card.status}
+    delivery={card.delivery?.state}
+    manual={isManualCard(card)}
+    parentId={marks.hasParent ? card.parentId : null}
+    flagged={marks.isFlagged}
+    unread={marks.isNewlyCompleted}
+  />
+);
 
 const CodexChip = ({ permissionMode }: Pick<NodeAgent, "permissionMode">) => {
   const { t } = useLanguage();
