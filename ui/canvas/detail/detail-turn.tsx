@@ -50,7 +50,7 @@ export const DetailTurn = memo(({ cardId, number, isCurrent, reasoningMemory }: 
       <ImageSearchStatus cardId={cardId} />
       {isCurrent && <DetailSources sources={card.sources} />}
       {isCurrent && card.status === "error" && card.error && <TurnError error={card.error} />}
-      {card.delivery && <DeliveryStatus delivery={card.delivery} />}
+      {card.delivery && <DeliveryStatus delivery={card.delivery} isAnnounced />}
       <AgentTurnFooter card={card} />
     </article>
   );

@@ -17,6 +17,7 @@ import { useFollowRequest } from "../panels/use-follow-request.ts";
 import { usePanels } from "../panels/use-panels.ts";
 import { ClarificationQuestions } from "../questions/clarification-questions.tsx";
 import { CanvasSearch } from "../search/canvas-search.tsx";
+import { AnswerStatus } from "./answer-status.tsx";
 import { EmptyCanvasHint } from "./empty-canvas-hint.tsx";
 import { LazySettingsPanel } from "./lazy-settings-panel.tsx";
 import { StatusStack } from "./status-stack.tsx";
@@ -48,6 +49,7 @@ export const WorkspaceFrame = () => {
   return (
     <div className={`app-shell ${layoutClass(layout)}`.trim()} data-ipad={layout.iPad || undefined}>
       <StatusStack />
+      <AnswerStatus />
       <EdgeControls {...panels} />
       <Sidebar
         key={layout.drawer ? "drawer" : "inline"}

@@ -11,15 +11,21 @@ type Text = readonly [chinese: string, english: string];
 /** After that long, a computer that is there has taken the message. */
 const usualSeconds = 15;
 
+interface DeliveryStatusProps {
+  readonly delivery: CardDelivery;
+  /** Screen readers hear of each new state. One of several that stand on the page may tell them. */
+  readonly isAnnounced?: boolean;
+}
+
 /** How a message gets to its computer. */
-export const DeliveryStatus = ({ delivery }: { readonly delivery: CardDelivery }) => {
+export const DeliveryStatus = ({ delivery, isAnnounced = false }: DeliveryStatusProps) => {
   const { t } = useLanguage();
   const { state, progress } = delivery;
   const seconds = useSeconds(delivery);
   return (
-    <div className="delivery-status" role="status" data-failed={state === "failed" || undefined}>
+    <div className="delivery-status" data-failed={state === "failed" || undefined}>
       <p>
-        {t(...stateText(delivery))} · {seconds}
+        <span role={isAnnounced ? "status" : undefined}>{t(...stateText(delivery))}</span> · {seconds}
         {t("秒", "s")}
       </p>
       {progress?.uploadPercent !== undefined && (
@@ -31,7 +37,7 @@ export const DeliveryStatus = ({ delivery }: { readonly delivery: CardDelivery }
         </>
       )}
       {state === "sending" && hasLeft(delivery) && seconds >= usualSeconds && (
-        <p>
+        <p role={isAnnounced ? "alert" : undefined}>
           {t(
             "仍在等待电脑确认，尚未确认开始执行。请检查电脑是否在线、App 是否运行。",
             "Still waiting for computer confirmation; execution has not been confirmed. Check that the computer is online and the app is running.",
@@ -39,7 +45,7 @@ export const DeliveryStatus = ({ delivery }: { readonly delivery: CardDelivery }
         </p>
       )}
       {state === "failed" && hasLeft(delivery) && (
-        <p>
+        <p role={isAnnounced ? "alert" : undefined}>
           {t(
             "请检查执行电脑的会话状态后再重试，避免重复发送。",
             "Check the conversation on the computer before retrying to avoid duplicates.",
