@@ -29,12 +29,17 @@ export const createClaudePanels = (home: HomeFolder): ClaudePanels => {
     return { items: list(name) };
   };
 
-  let signInChecks = 0;
-  const signIn: Panel = ({ name, action, target }) => {
-    signInChecks = action === "login" ? 0 : signInChecks + 1;
-    const loginDone = action === "login-submit" || signInChecks >= 3;
-    if (loginDone) switched.switch(name, "archive", "connected");
-    return { items: list(name), loginId: target, url: "https://example.com/authorize", loginDone };
+  /** The server that is being signed in to, and how often that was asked about. */
+  let signIn: { readonly server: string; readonly checks: number } | null = null;
+  const answerSignIn: Panel = ({ name, action, target = "" }) => {
+    if (action === "login") signIn = { server: target, checks: 0 };
+    else if (action === "login-cancel") signIn = null;
+    else if (signIn) signIn = { ...signIn, checks: signIn.checks + 1 };
+    if (!signIn) return { items: list(name) };
+    const { server, checks } = signIn;
+    const loginDone = action === "login-submit" || checks >= 3;
+    if (loginDone) switched.switch(name, server, "connected");
+    return { items: list(name), loginId: server, url: "https://example.com/authorize", loginDone };
   };
 
   const plugin: Panel = async (command) => {
@@ -82,12 +87,15 @@ export const createClaudePanels = (home: HomeFolder): ClaudePanels => {
 
   const panels: Readonly<Record<string, Panel>> = {
     catalog: () => ({ commands }),
-    mcp: (command, directory) => (command.action?.startsWith("login") ? signIn : switchAndList)(command, directory),
+    mcp: (command, directory) =>
+      (command.action?.startsWith("login") ? answerSignIn : switchAndList)(command, directory),
     plugin,
     memory,
     insights,
     tasks: (command, directory) =>
-      command.action === "output" ? { text: "3.1 m\n3.0 m\n2.8 m" } : switchAndList(command, directory),
+      command.action === "output"
+        ? { items: list("tasks"), text: "3.1 m\n3.0 m\n2.8 m" }
+        : switchAndList(command, directory),
     advisor: ({ target }) => ({
       choices: ["opus", "sonnet", "off"].map((value) => ({ value, label: value })),
       text: target,

@@ -19,7 +19,7 @@ export const createCodexPanels = (home: HomeFolder): CodexPanels => {
     (items[command] ?? []).map(([id, title, firstStatus, description]) => {
       const status = switched.statusOf(command, id) ?? firstStatus;
       const action = nextAction[status];
-      const label = action && commandPanelLabel(action, language);
+      const label = action && labelOf(action, language);
       const confirm = action === "stop" ? { confirm: `${label}: ${title}?` } : {};
       return {
         ...{ id, title, description, links: [{ label: "example.com", url: `https://example.com/${id}` }] },
@@ -50,6 +50,13 @@ export const createCodexPanels = (home: HomeFolder): CodexPanels => {
     const changed = panel.items.filter(({ id }) => id === target).map((item) => ({ ...item, links: undefined }));
     return { ...panel, items: changed, partialItems: true };
   };
+};
+
+/** The phone has no names for these two. */
+const labelOf = (action: PanelAction, language: CommandPanelRequest["language"]): string => {
+  const pick = languagePicker(language);
+  if (action === "trust") return pick("信任", "Trust");
+  return action === "import" ? pick("导入", "Import") : commandPanelLabel(action, language);
 };
 
 /** What another version, or a server that means ill, might send. */

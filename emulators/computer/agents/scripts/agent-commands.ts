@@ -1,4 +1,5 @@
 import { posix } from "node:path";
+import { compactionNotices } from "#engine/language/notice-lines.ts";
 import type { Agent } from "../agent.ts";
 
 /** Does what a command of the agent's own asks. False when the message is none. */
@@ -11,8 +12,9 @@ export const runAgentCommand = async (agent: Agent): Promise<boolean> => {
 
 const compact = async (agent: Agent): Promise<void> => {
   await agent.act("tool", "正在压缩上下文 / Compacting context");
-  // The phone knows this very text and shows it in the user's language.
-  await agent.say("上下文压缩完成。后续回复将使用压缩后的上下文。");
+  const { "zh-CN": chinese, en: english } = compactionNotices.compacted;
+  // Of Codex the phone knows this very text, and shows it in the user's language.
+  await agent.say(agent.turn.message.turnCommand ? chinese : agent.pick(chinese, english));
 };
 
 const init = async (agent: Agent): Promise<void> => {
