@@ -1,8 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Browser, Page } from "playwright-core";
 import { placeNewCards } from "#ui/canvas/board/cards/place-new-cards.ts";
-import { ghostClickMs } from "#ui/canvas/board/gestures/ghost-click.ts";
 import type { Viewport } from "#ui/canvas/board/view/view-geometry.ts";
+import { lateClickMs } from "#ui/shared/gestures/ghost-click.ts";
 import { launchBrowser } from "../tests/browser.ts";
 import { addCloudCanvas, cloudOf, manyCards } from "../tests/cloud-canvases.ts";
 import { Fingers, type Point } from "../tests/fingers.ts";
@@ -119,7 +119,7 @@ const perform = async (page: Page, gesture: Gesture): Promise<number> => {
   });
   await fingers.up();
   // A click that follows a pinch at once would be taken for its ghost.
-  await wait(ghostClickMs);
+  await wait(lateClickMs);
   if ((await viewOf()) === before) throw new Error("The fingers did not move the canvas");
   return frames;
 };

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { Fingers } from "./fingers.ts";
 import { openAgent } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
@@ -37,6 +38,22 @@ test("Codex's commands are found in the menu, and each does what it says", async
   await answer.getByText("Context compacted.").waitFor();
   await run("/permissions");
   await page.getByText("/permissions has been removed.").waitFor();
+});
+
+test("the tap that opens a dialog answers nothing in it", async () => {
+  const { page, button, field, answer } = await openAgent(world, "Codex");
+  // What the keyboard leaves. The dialog's button comes to lie where the finger is.
+  await page.setViewportSize({ width: 390, height: 500 });
+  await field.fill("/review Are the tides right?");
+  const box = await button("Run command").boundingBox();
+  const spot = { x: (box?.x ?? 0) + 22, y: (box?.y ?? 0) + 22 };
+  const fingers = await Fingers.on(page);
+  await fingers.tap(spot);
+  await button("Start review").waitFor();
+  expect(await page.evaluate(({ x, y }) => document.elementFromPoint(x, y)?.textContent, spot)).toBe("Start review");
+  expect(await answer.count()).toBe(0);
+  await fingers.tap(spot);
+  await answer.getByText("Are the tides right?").waitFor();
 });
 
 test("Claude Code exports a conversation that began at the computer, and hears a question aside", async () => {

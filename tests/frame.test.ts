@@ -128,6 +128,30 @@ test("on a tablet the list follows swipes, and makes way where there is room for
   await expectOpen(page);
 });
 
+test("on an iPad on its side, the list hears a finger that rests on it as well as one that sends it away", async () => {
+  const { phone, page, person } = await openWorkspace("ios", { screen: "phone" });
+  const other = await world.backend.auth.accounts.create();
+  await phone.signIn(other.email, "add-account");
+  await page.addInitScript(() =>
+    Object.defineProperty(navigator, "userAgent", { value: `${navigator.userAgent} iPad` }),
+  );
+  await page.setViewportSize({ width: 1180, height: 820 });
+  await phone.restart();
+  await expectOpen(page, "list");
+  await page.locator(".account-button").tap();
+  const box = await page.getByRole("button", { name: person.email }).boundingBox();
+  const fingers = await Fingers.on(page);
+  await fingers.down({ x: (box?.x ?? 0) + 60, y: (box?.y ?? 0) + 20 });
+  await page.getByRole("menuitem", { name: "Remove account" }).waitFor();
+  await fingers.up();
+  expect(await page.locator(".account-button").textContent()).toContain(other.email);
+
+  await swipe(page, [180, 400], [-120, 10]);
+  await expectOpen(page);
+  await swipe(page, [10, 300], [80, 0]);
+  await expectOpen(page, "list");
+});
+
 test("in a wide window the panels are remembered, and keys answer the dialogs", async () => {
   const { phone, page } = await openWorkspace("ios", { screen: "wide", theme: "light" });
   await card(page, "second").click();

@@ -1,5 +1,5 @@
 import type { DOMAttributes, SyntheticEvent } from "react";
-import { exceedsPanSlop } from "../gestures/gesture-values.ts";
+import { exceedsPanSlop, menuHoldMs } from "../gestures/gesture-values.ts";
 
 export interface TooltipGestures {
   readonly anchorHandlers: DOMAttributes<HTMLElement>;
@@ -14,8 +14,6 @@ interface Press {
   readonly y: number;
   readonly timer: ReturnType<typeof setTimeout>;
 }
-
-const holdMs = 500;
 
 /** When a tooltip shows: under the mouse, with the focus of the keys, and after a long press, which then presses nothing. */
 export const createTooltipGestures = (setOpen: (open: boolean) => void): TooltipGestures => {
@@ -52,7 +50,7 @@ export const createTooltipGestures = (setOpen: (open: boolean) => void): Tooltip
         if (pointerType === "mouse" || button !== 0) return;
         if (!isPrimary) return abandon();
         endPress();
-        press = { pointerId, x: clientX, y: clientY, timer: setTimeout(onHeld, holdMs) };
+        press = { pointerId, x: clientX, y: clientY, timer: setTimeout(onHeld, menuHoldMs) };
       },
       onPointerMoveCapture: ({ pointerId, clientX, clientY }) => {
         if (!press) return;

@@ -1,6 +1,9 @@
 import { isPhonePlatform } from "../layout/page-platform.ts";
 
-export const longPressDelayMs = 350;
+/** How long a finger rests on a handle or a card before it drags it. */
+export const dragHoldMs = 350;
+/** How long it rests on something that has a menu or an explanation. */
+export const menuHoldMs = 500;
 /** Milliseconds of vibration for a long press, where no native side answers it. */
 export const longPressVibration = 10;
 

@@ -1,4 +1,4 @@
-import { exceedsPanSlop, longPressDelayMs } from "./gesture-values.ts";
+import { dragHoldMs, exceedsPanSlop } from "./gesture-values.ts";
 
 interface DragListener {
   /** From here on the pointer belongs to the drag. */
@@ -50,7 +50,7 @@ export const trackDrag = (
     handle.addEventListener(name, (event) => event.pointerId === pointerId && end(), { signal });
   }
   window.addEventListener("blur", end, { signal });
-  if (holdFirst) hold = setTimeout(begin, longPressDelayMs);
+  if (holdFirst) hold = setTimeout(begin, dragHoldMs);
   else begin();
   return end;
 };

@@ -1,7 +1,6 @@
 import { type PointerEvent, useEffect, useEffectEvent, useState } from "react";
-import { exceedsPanSlop } from "./gesture-values.ts";
-
-const holdMs = 500;
+import { exceedsPanSlop, menuHoldMs } from "./gesture-values.ts";
+import { swallowGhostClick } from "./ghost-click.ts";
 
 interface PressPlace {
   readonly clientX: number;
@@ -16,19 +15,22 @@ export const useLongPress = (onLongPress: (place: PressPlace) => void): ((event:
     if (!start) return;
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
-    const timer = setTimeout(() => onHeld(start), holdMs);
+    let wasLong = false;
+    const timer = setTimeout(() => {
+      wasLong = true;
+      onHeld(start);
+    }, menuHoldMs);
     const end = (): void => {
       clearTimeout(timer);
       listening.abort();
     };
-    for (const name of ["pointerdown", "pointerup", "pointercancel", "scroll"]) {
-      window.addEventListener(name, end, options);
-    }
-    window.addEventListener(
-      "pointermove",
-      ({ clientX, clientY }) => exceedsPanSlop(clientX - start.clientX, clientY - start.clientY) && end(),
-      options,
-    );
+    const onMove = ({ clientX, clientY }: PressPlace): void => {
+      if (exceedsPanSlop(clientX - start.clientX, clientY - start.clientY)) clearTimeout(timer);
+    };
+    window.addEventListener("pointermove", onMove, options);
+    window.addEventListener("scroll", () => clearTimeout(timer), options);
+    window.addEventListener("pointerup", () => wasLong && swallowGhostClick(), options);
+    for (const name of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(name, end, options);
     return end;
   }, [start]);
   return ({ clientX, clientY }) => setStart({ clientX, clientY });

@@ -1,13 +1,11 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 import { exceedsPanSlop } from "./gesture-values.ts";
+import { lateClickMs, swallowGhostClick } from "./ghost-click.ts";
 
 export type PressSource = "pointer" | "keyboard";
 
 type ButtonPointerEvent = PointerEvent<HTMLButtonElement>;
 type PointerPlace = Pick<PointerEvent, "pointerId" | "clientX" | "clientY">;
-
-/** How long after a touch the browser may still send the click that belongs to it. */
-const lateClickMs = 800;
 
 /**
  * The handlers of a button that acts as soon as a finger lifts, and on every other click. Phones hold the click back, or
@@ -37,7 +35,10 @@ export const usePress = (act: (event: MouseEvent<HTMLButtonElement>) => unknown)
       press.current = null;
       touchedAt.current = event.timeStamp;
       event.preventDefault();
-      if (isTap && !event.currentTarget.disabled) act(event);
+      if (!isTap || event.currentTarget.disabled) return;
+      // The button itself ignores it below, but others around still want to know what was pressed.
+      swallowGhostClick(event.currentTarget);
+      act(event);
     },
     onClick: (event: MouseEvent<HTMLButtonElement>): void => {
       if (!isClickAfterTouch(event, touchedAt.current)) act(event);

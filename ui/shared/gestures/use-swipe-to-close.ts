@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
 import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isTextSelected } from "../event-targets.ts";
+import { swallowGhostClick } from "./ghost-click.ts";
 import { isCloseSwipe, isSwipeCancel } from "./swipe-gestures.ts";
 
 interface SwipeToClose {
@@ -58,6 +59,8 @@ const subscribeToSwipes = (panel: HTMLElement, { toward, hasOwnGesture, onSwipe 
   };
 
   const onMove = (event: PointerEvent): void => {
+    // Whoever heard it first may have a use for the move.
+    if (event.defaultPrevented) forget();
     if (!touch || event.pointerId !== touch.pointerId) return;
     const dx = event.clientX - touch.x;
     const [along, across] = [toward === "right" ? dx : -dx, event.clientY - touch.y];
@@ -75,15 +78,8 @@ const subscribeToSwipes = (panel: HTMLElement, { toward, hasOwnGesture, onSwipe 
   const onUp = (event: PointerEvent): void => {
     onMove(event);
     forget();
-  };
-
-  // The finger that leaves must not press what it happens to lie on. A click made by a key has no detail.
-  const onClick = (event: MouseEvent): void => {
-    const endsSwipe = hasSwiped && event.detail > 0;
-    hasSwiped = false;
-    if (!endsSwipe) return;
-    event.preventDefault();
-    event.stopPropagation();
+    // The finger that leaves must not press what it happens to lie on.
+    if (hasSwiped) swallowGhostClick();
   };
 
   const listening = new AbortController();
@@ -92,7 +88,6 @@ const subscribeToSwipes = (panel: HTMLElement, { toward, hasOwnGesture, onSwipe 
   panel.addEventListener("pointermove", onMove, first);
   panel.addEventListener("pointerup", onUp, first);
   panel.addEventListener("pointercancel", forget, first);
-  panel.addEventListener("click", onClick, first);
   // It follows the pointer's own event.
   panel.addEventListener("touchmove", (event) => isClaimed && event.cancelable && event.preventDefault(), {
     ...first,

@@ -34,7 +34,8 @@ test("a long press offers to remove another account, and its release does not sw
 
   fireEvent.pointerDown(button("lin"), touch);
   await pass(500);
-  fireEvent.click(button("lin"));
+  fireEvent.pointerUp(button("lin"), touch);
+  fireEvent.click(button("lin"), { detail: 1 });
   expect(document.activeElement).toBe(screen.getByRole("menuitem", { name: "Remove account" }));
   fireEvent.click(screen.getByRole("menuitem"));
   await pass();

@@ -36,8 +36,7 @@ export const AccountRow = ({ account, disabled, showsActions, onShowActions, onC
           event.preventDefault();
           showActions();
         }}
-        // Any new press closes the menu first, so a click that finds it open is the end of the press that opened it.
-        onClick={showsActions ? undefined : onChoose}
+        onClick={onChoose}
       >
         <AccountAvatar userId={userId} email={email} />
         <span className="one-line">{email || userId}</span>

@@ -1,4 +1,5 @@
-import { type MouseEvent, type PointerEvent, useRef } from "react";
+import { type PointerEvent, useRef } from "react";
+import { swallowGhostClick } from "#ui/shared/gestures/ghost-click.ts";
 import { isOpenSwipe, isSwipeCancel } from "#ui/shared/gestures/swipe-gestures.ts";
 
 interface Touch {
@@ -39,14 +40,9 @@ export const useEdgeSwipe = (onSwipe: () => void) => {
     onPointerUp: (event: PointerEvent): void => {
       follow(event);
       forget();
+      if (swiped.current) swallowGhostClick();
     },
     onPointerCancel: forget,
     onLostPointerCapture: forget,
-    onClickCapture: (event: MouseEvent): void => {
-      if (!swiped.current) return;
-      swiped.current = false;
-      event.preventDefault();
-      event.stopPropagation();
-    },
   };
 };

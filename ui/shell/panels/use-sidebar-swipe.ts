@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { flushSync } from "react-dom";
 import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import { swallowGhostClick } from "#ui/shared/gestures/ghost-click.ts";
 import { isCloseSwipe, isOpenSwipe, isSwipeCancel } from "#ui/shared/gestures/swipe-gestures.ts";
 import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";
 
@@ -31,7 +32,7 @@ export const useSidebarSwipe = (
   useEffect(() => (enabled ? subscribeToSidebarSwipes(current, settle) : undefined), [enabled]);
 };
 
-/** It listens on the window and first, so that the list's own swipe never sees the same finger. */
+/** It listens on the window and first: the list's own swipe gives way to a move that is taken already. */
 const subscribeToSidebarSwipes = (current: () => ListState, setOpen: (open: boolean) => void): Unsubscribe => {
   let swipe: Swipe | null = null;
   let swiped = false;
@@ -46,12 +47,10 @@ const subscribeToSidebarSwipes = (current: () => ListState, setOpen: (open: bool
     swiped = false;
     if (endSlide || event.pointerType !== "touch") return;
     swipe = event.isPrimary ? beginSwipe(event, current()) : null;
-    if (swipe) event.stopPropagation();
   };
 
   const onMove = (event: PointerEvent): void => {
     if (event.pointerId !== swipe?.pointerId) return;
-    event.stopPropagation();
     const { open, x, y } = swipe;
     const [along, across] = [open ? x - event.clientX : event.clientX - x, event.clientY - y];
     if (isSwipeCancel(along, across)) forget();
@@ -66,17 +65,9 @@ const subscribeToSidebarSwipes = (current: () => ListState, setOpen: (open: bool
     }
   };
 
-  const onUp = (event: PointerEvent): void => {
-    if (event.pointerId !== swipe?.pointerId) return;
-    event.stopPropagation();
+  const onUp = (): void => {
+    if (swiped) swallowGhostClick();
     forget();
-  };
-
-  const onClick = (event: MouseEvent): void => {
-    if (!swiped) return;
-    swiped = false;
-    event.preventDefault();
-    event.stopPropagation();
   };
 
   const listening = new AbortController();
@@ -85,7 +76,6 @@ const subscribeToSidebarSwipes = (current: () => ListState, setOpen: (open: bool
   window.addEventListener("pointermove", onMove, first);
   window.addEventListener("pointerup", onUp, first);
   window.addEventListener("pointercancel", forget, first);
-  window.addEventListener("click", onClick, first);
   window.addEventListener("resize", forget, first);
   return () => {
     listening.abort();

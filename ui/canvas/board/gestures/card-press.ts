@@ -1,8 +1,8 @@
 import { longPressEvent, sendWindowEvent } from "#engine/shared/window-events.ts";
 import type { Position } from "#engine/store/records/workspace-state.ts";
 import {
+  dragHoldMs,
   exceedsPanSlop,
-  longPressDelayMs,
   longPressVibration,
   toCanvasDistance,
 } from "#ui/shared/gestures/gesture-values.ts";
@@ -26,7 +26,7 @@ export class CardPress {
     this.#board = board;
     this.#start = { x: clientX, y: clientY };
     this.#viewport = board.camera.viewport;
-    this.#longPress = setTimeout(() => this.#pickUp(), longPressDelayMs);
+    this.#longPress = setTimeout(() => this.#pickUp(), dragHoldMs);
   }
 
   get mode() {

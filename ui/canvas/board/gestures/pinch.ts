@@ -1,7 +1,7 @@
 import type { Position } from "#engine/store/records/workspace-state.ts";
+import { swallowGhostClick } from "#ui/shared/gestures/ghost-click.ts";
 import type { Camera } from "../view/camera.ts";
 import { distanceBetween, type Viewport, zoomAbout } from "../view/view-geometry.ts";
-import { swallowGhostClick } from "./ghost-click.ts";
 
 interface Spread {
   readonly distance: number;
@@ -58,7 +58,7 @@ export class Pinch {
 
   up({ pointerId }: PointerEvent): void {
     if (!this.#fingers.delete(pointerId) || !this.#isActive) return;
-    swallowGhostClick(document);
+    swallowGhostClick();
     this.#isActive = this.#fingers.size > 0;
     this.#takeBaseline();
   }

@@ -1,9 +1,9 @@
 import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { liesIn } from "#ui/shared/event-targets.ts";
+import { swallowGhostClick } from "#ui/shared/gestures/ghost-click.ts";
 import type { Board } from "../board.ts";
 import { cardAround, liesOnCanvas, pointedCard, takeOver } from "./board-targets.ts";
 import { CardPress } from "./card-press.ts";
-import { ghostClickMs, swallowGhostClick } from "./ghost-click.ts";
 import { Pinch } from "./pinch.ts";
 
 /** Hands each finger on the board to its gesture, until the returned function is called. */
@@ -15,7 +15,6 @@ export const subscribeToTouches = (
   const pinch = new Pinch(element, board.camera);
   /** Of the first finger or the pen, for as long as it is alone on the board. Null beside the cards and on their controls. */
   let press: CardPress | null = null;
-  let tapGuard = { nodeId: "", until: 0 };
 
   const down = (event: PointerEvent): void => {
     if (event.pointerType === "mouse" || event.button !== 0 || liesIn(event.target, ".canvas-minimap")) return;
@@ -53,12 +52,12 @@ export const subscribeToTouches = (
     const ended = press;
     press = null;
     takeOver(event);
-    tapGuard = { nodeId: ended.nodeId, until: event.timeStamp + ghostClickMs };
+    swallowGhostClick();
     if (event.type === "pointercancel") ended.cancel();
-    else ended.end();
-    if (event.type === "pointercancel" || ended.mode !== "pending") return;
-    swallowGhostClick(document);
-    openCard(ended.nodeId);
+    else {
+      ended.end();
+      if (ended.mode === "pending") openCard(ended.nodeId);
+    }
   };
 
   /** The canvas component listens to touches, and would move the view as well. */
@@ -69,12 +68,6 @@ export const subscribeToTouches = (
     if (event.type === "touchmove" && event.cancelable) event.preventDefault();
   };
 
-  const ignoreLateClick = (event: MouseEvent): void => {
-    if (event.timeStamp >= tapGuard.until || pointedCard(board, event) !== tapGuard.nodeId) return;
-    tapGuard = { nodeId: "", until: 0 };
-    event.stopPropagation();
-  };
-
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   element.addEventListener("pointerdown", down, options);
@@ -83,7 +76,6 @@ export const subscribeToTouches = (
   element.addEventListener("pointercancel", up, options);
   element.addEventListener("touchstart", hideFromComponent, { ...options, passive: true });
   element.addEventListener("touchmove", hideFromComponent, { ...options, passive: false });
-  element.addEventListener("click", ignoreLateClick, options);
   // What the phone does on a long press would end the drag.
   element.addEventListener("contextmenu", (event) => press && event.preventDefault(), options);
   return () => {
