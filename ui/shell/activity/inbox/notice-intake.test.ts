@@ -1,9 +1,51 @@
 // @vitest-environment happy-dom
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
+import { appStore } from "#ui/store/app-store.ts";
+import { init } from "#ui/store/canvases/canvas-list.ts";
+import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { openHeldEngine } from "#ui/store/testing/held-engine.ts";
+import { questionStore, resetQuestionStore } from "../../questions/state/question-store.ts";
 import { activityState, hideNotices, resetActivityState } from "./activity-state.ts";
 import { subscribeToNotices } from "./notice-intake.ts";
+import { QuestionLog } from "./question-log.ts";
+
+test("a question that ended while the app was closed is unanswered and read, as soon as its card has ended", async () => {
+  const questionActivity = { status: "pending", updatedAt: 1, questions: [{ question: "From where?" }] } as const;
+  const { repository } = await openHeldEngine();
+  const asked = (id: string, nodeId: string) => ({
+    notice: { ...({ id, nodeId, canvasId: "sea", kind: "input", receivedAt: 1 } as const), questionActivity },
+  });
+  await repository.setSettings({ conversationInbox: { over: asked("over", "moon"), open: asked("open", "tides") } });
+  Object.assign(api, { notifications: { onNotice: () => () => undefined } });
+  await init();
+  appStore.setState(({ nodes }) => ({
+    nodes: new Map([...nodes].map(([id, card]) => [id, id === "tides" ? { ...card, status: "streaming" } : card])),
+  }));
+  const questions = new QuestionLog();
+  onTestFinished(subscribeToNotices(() => false));
+  onTestFinished(resetQuestionStore);
+  const listed = () =>
+    activityInboxStore
+      .getState()
+      .items.flatMap(({ id, kind, read = false, questionActivity: activity }) =>
+        kind === "input" ? [[id, activity?.status, read]] : [],
+      );
+
+  questions.update();
+  expect(listed()).toEqual([
+    ["open", "pending", false],
+    ["over", "pending", false],
+  ]);
+  questionStore.setState({ isListed: true });
+  questions.update();
+  await vi.waitFor(() =>
+    expect(listed()).toEqual([
+      ["open", "pending", false],
+      ["over", "unanswered", true],
+    ]),
+  );
+});
 
 test("what was swiped off the screen stays away when it is told of again", async () => {
   await openHeldEngine();

@@ -5,6 +5,7 @@ import {
   buildQuestionActivity,
   mergeQuestionActivity,
   pendingQuestionsElsewhere,
+  type QuestionActivity,
   type QuestionStatus,
   questionPreviewText,
   resolvedQuestionIds,
@@ -14,6 +15,7 @@ import type { AppState, UserInputRequest } from "#ui/store/app-state.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
+import { questionStore } from "../../questions/state/question-store.ts";
 import { markNoticesRead } from "./notice-actions.ts";
 
 /** What agents have asked since the account came on screen: what was announced, and what has ended since. */
@@ -46,12 +48,12 @@ export class QuestionLog {
     const state = appStore.getState();
     const { userInputRequests: current } = state;
     for (const request of [...this.#previous, ...current]) recordStatus(request, statusOf(request, state));
-    const ended = [
-      ...resolvedQuestionIds(this.#previous, current),
-      ...activityInboxStore
-        .getState()
-        .items.flatMap((item) => (isQuestion(item) && isStopped(item, state) ? item.id : [])),
-    ];
+    const ended = [...resolvedQuestionIds(this.#previous, current)];
+    for (const item of activityInboxStore.getState().items.filter(isQuestion)) {
+      const hasEnded = hasEndedUnseen(item, state);
+      if (hasEnded) activityInboxStore.receive({ ...item, questionActivity: unansweredActivity(item, state) });
+      if (hasEnded || isStopped(item, state)) ended.push(item.id);
+    }
     for (const id of ended) {
       this.#ended.add(id);
       this.#announced.add(id);
@@ -96,11 +98,29 @@ export const questionNotice = (request: UserInputRequest): ConversationNotice =>
 
 const isQuestion = ({ kind }: Pick<ConversationNotice, "kind">): boolean => kind === "input";
 
-const isStopped = (
-  { nodeId }: { readonly nodeId: string },
-  { stoppingNodeIds, nodes, completionSummaries }: AppState,
-): boolean =>
-  stoppingNodeIds.has(nodeId) || (nodes.get(nodeId) ?? completionSummaries.get(nodeId))?.status === "cancelled";
+const isStopped = ({ nodeId }: { readonly nodeId: string }, state: AppState): boolean =>
+  state.stoppingNodeIds.has(nodeId) || statusOfCard(nodeId, state) === "cancelled";
+
+const statusOfCard = (nodeId: string, { nodes, completionSummaries }: AppState) =>
+  (nodes.get(nodeId) ?? completionSummaries.get(nodeId))?.status;
+
+/**
+ * The app was closed when its computer let go of it. That it is not listed does not tell this alone: the computer may be
+ * asleep, and ask again later. The card must have come to its end too.
+ */
+const hasEndedUnseen = ({ id, nodeId, questionActivity }: InboxNotice, state: AppState): boolean => {
+  if (questionActivity && questionActivity.status !== "pending") return false;
+  if (!questionStore.getState().isListed || state.userInputRequests.some((request) => request.id === id)) return false;
+  const status = statusOfCard(nodeId, state);
+  const isAtWork = status === "streaming" || state.remoteActivitySummaries.get(nodeId)?.status === "streaming";
+  return status !== undefined && !isAtWork;
+};
+
+const unansweredActivity = ({ nodeId, questionActivity }: InboxNotice, state: AppState): QuestionActivity => ({
+  questions: questionActivity?.questions ?? [],
+  status: statusOfCard(nodeId, state) === "cancelled" ? "ended" : "unanswered",
+  updatedAt: Date.now(),
+});
 
 const listedItem = (id: string): InboxNotice | undefined =>
   activityInboxStore.getState().items.find((item) => item.id === id);

@@ -33,6 +33,8 @@ interface QuestionState {
   readonly unlistedSince: ReadonlyMap<string, number>;
   /** Their computers may go on listing them for a while. */
   readonly resolvedIds: ReadonlySet<string>;
+  /** The computers have been asked since the account came on screen: what is not listed now is not asked any more. */
+  readonly isListed: boolean;
 }
 
 export const questionStore = createStore<QuestionState>(() => ({
@@ -40,6 +42,7 @@ export const questionStore = createStore<QuestionState>(() => ({
   collapsedId: null,
   unlistedSince: new Map(),
   resolvedIds: new Set(),
+  isListed: false,
 }));
 
 export const resetQuestionStore = (): void => questionStore.setState(questionStore.getInitialState(), true);

@@ -20,6 +20,7 @@ export const useQuestionPolling = (): void =>
         listed.filter(({ id }) => !resolvedIds.has(id)),
       );
       if (userInputRequests !== before) appStore.setState({ userInputRequests });
+      if (!questionStore.getState().isListed) questionStore.setState({ isListed: true });
     },
     pauseMs: () => 500,
   });
