@@ -16,10 +16,13 @@ import { QuestionLog, questionNotice, waitingQuestions } from "./question-log.ts
  */
 export const subscribeToNotices = (isDetailVisible: () => boolean): Unsubscribe => {
   const questions = new QuestionLog();
+  /** Questions that the system has told of, or the toasts beside another account. */
+  const toldIds = new Set<string>();
 
   const take = (notice: ConversationNotice): void => {
     if (activityInboxStore.isRemoved(notice)) return;
     const isQuestion = notice.kind === "input";
+    if (isQuestion && notice.playSound === false) toldIds.add(notice.id);
     const isNews = !isQuestion || (questions.isOpen(notice) && questions.isNew(notice.id));
     activityInboxStore.receive(notice);
     if (!isNews) return;
@@ -43,7 +46,9 @@ export const subscribeToNotices = (isDetailVisible: () => boolean): Unsubscribe 
     cancelAnnouncement();
     // The dialog of the open canvas comes first.
     cancelAnnouncement = afterFourFrames(() => {
-      for (const request of waitingQuestions(appStore.getState())) take(questionNotice(request));
+      for (const request of waitingQuestions(appStore.getState())) {
+        take({ ...questionNotice(request), ...(toldIds.has(request.id) && { playSound: false }) });
+      }
     });
   };
 
