@@ -27,7 +27,10 @@ globalThis.countRenders = async (
   const api = {
     auth: { accounts: async () => [] },
     events: { onNodeDone: listener, onNodeError: listener },
-    notifications: { onNotice: listener, onOpen: listener, onAccountNotice: listener, listAccounts: async () => [] },
+    notifications: {
+      ...{ onNotice: listener, onOpen: listener, onAccountNotice: listener, onSound: listener },
+      listAccounts: async () => [],
+    },
     settings: { get: async () => settings, set: async () => settings },
   };
   Object.assign(globalThis, { api });

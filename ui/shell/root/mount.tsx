@@ -1,7 +1,7 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { pickText } from "#engine/language/language-store.ts";
-import { installNotificationSoundActivation, playNotificationSound } from "#engine/notices/notification-sound.ts";
+import { installNotificationSoundActivation } from "#engine/notices/notification-sound.ts";
 import { requireValue } from "#engine/shared/async.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 import { UpdateSectionLoader } from "#ui/canvas/card/parts/update-hint-button.tsx";
@@ -38,10 +38,6 @@ export const mountInterface = (): void => {
     );
   };
 
-  // The sounds of the other accounts. Those of the account on screen come with its notices.
-  api.notifications.onSound(({ kind, volume }) => {
-    playNotificationSound(kind, { volume }).catch((error) => console.warn("Notification sound failed", error));
-  });
   carryOverAnimations(container);
   document.body.toggleAttribute("data-mounted", true);
   renderApp();

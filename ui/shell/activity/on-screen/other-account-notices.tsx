@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
-import type { AccountNoticeItem } from "#engine/host/notifications/other-account-notices.ts";
+import type { AccountNoticeItem, NoticeSound } from "#engine/host/notifications/other-account-notices.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { noticeText } from "#engine/notices/conversation-notice.ts";
+import { playNotificationSound } from "#engine/notices/notification-sound.ts";
 import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { closeModalDialogs } from "#ui/shared/dismiss/dismiss-stack.ts";
 import { startPolling } from "#ui/shared/requests/start-polling.ts";
@@ -15,6 +16,8 @@ export const OtherAccountNoticeList = () => {
   const [busyKey, setBusyKey] = useState<string | null>(null);
   const [failed, setFailed] = useState(false);
   useEffect(() => followOtherAccounts((listed) => setItems((before) => shareStructure(before, listed))), []);
+  // Here and not for the whole page: where nothing is shown of a notice, nobody could tell what has sounded.
+  useEffect(() => api.notifications.onSound(playSound), []);
 
   const act = async (item: AccountNoticeItem, open: boolean): Promise<void> => {
     if (busyKey !== null) return;
@@ -60,6 +63,10 @@ export const OtherAccountNoticeList = () => {
       ))}
     </>
   );
+};
+
+const playSound = ({ kind, volume }: NoticeSound): void => {
+  playNotificationSound(kind, { volume }).catch((error) => console.warn("Notification sound failed", error));
 };
 
 /** Looks again and again while there is something to show, which goes by itself. */
