@@ -35,6 +35,18 @@ const timeImport = (): Promise<number> =>
     await store.attachToCanvas(canvasId, [id]);
   });
 
+/** How long the codebases of a canvas take at most to be read during an import. No canvas opens before that. */
+const timeListing = async (): Promise<number> => {
+  let isOver = false;
+  const importing = timeImport().finally(() => {
+    isOver = true;
+  });
+  let longest = 0;
+  while (!isOver) longest = Math.max(longest, await timeOf(() => store.listForCanvas(canvasId)));
+  await importing;
+  return longest;
+};
+
 const removeAll = (): Promise<void> => store.detachCanvas(canvasId);
 
 /** The same archive through the same library into a table, and nothing else. */
@@ -63,7 +75,7 @@ const timeTool = async (name: string, input: object): Promise<number> => {
   return await timeOf(async () => tool?.execute({ workspace_id: codebase?.id, ...input }, { cwd: "" }));
 };
 
-const codebaseBench = { loadArchive, timeImport, timeBareImport, timeTool, removeAll };
+const codebaseBench = { loadArchive, timeImport, timeBareImport, timeListing, timeTool, removeAll };
 
 export type CodebaseBench = typeof codebaseBench;
 

@@ -56,6 +56,10 @@ const reportImport = async (browser: Browser, page: Page): Promise<void> => {
       `${(took / bareTook).toFixed(2)} times unpacking and storing it`,
   );
 
+  const listing = await page.evaluate(() => codebaseBench.timeListing());
+  await page.evaluate(() => codebaseBench.removeAll());
+  console.log(`  a canvas that is opened meanwhile waits ${listing.toFixed(0)} ms at most`);
+
   const session = await page.context().newCDPSession(page);
   await session.send("HeapProfiler.collectGarbage");
   const heap = await watchHeap(session, () => importOnce(page));

@@ -1,5 +1,5 @@
 import type { FilePickers, PickerAnchor } from "#engine/platform/platform.ts";
-import { decodeBase64 } from "#engine/shared/bytes.ts";
+import { decodeLargeBase64 } from "#engine/shared/bytes.ts";
 
 export const pickerKinds = ["image", "camera", "video", "pdf", "file"] as const;
 export type PickerKind = (typeof pickerKinds)[number];
@@ -19,7 +19,9 @@ export const openFilePicker = async (
           ...(lastAnchor && { anchor: lastAnchor }),
         })
       : await pickers.files({ remoteFiles: forAgent, pdfOnly: kind === "pdf" });
-  return picked.map(({ name, type, data }) => new File([decodeBase64(data)], name, { type }));
+  const files: File[] = [];
+  for (const { name, type, data } of picked) files.push(new File([...(await decodeLargeBase64(data))], name, { type }));
+  return files;
 };
 
 /** Where the iPhone's photo picker opens: at the control that was tapped last. */

@@ -4,6 +4,7 @@ import type { FaultRule } from "#emulators/network/faults.ts";
 import { createNetwork } from "#emulators/network/in-process-network.ts";
 import { createRepositoryHost } from "#emulators/web/repositories/repository-host.ts";
 import { codebaseFailures } from "#engine/language/failures/codebase-failures.ts";
+import { requestToPromise } from "#engine/platform/object-database.ts";
 import { interceptedTarget } from "#engine/platform/web-view-http.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
@@ -140,16 +141,32 @@ test("two accounts that import the same at once get the same codebase", async ()
   expect(other).toEqual(one);
 });
 
-test("says that the storage is full, and keeps no half of a codebase", async () => {
-  const { add } = IDBObjectStore.prototype;
-  let rows = 0;
-  const filling = vi.spyOn(IDBObjectStore.prototype, "add").mockImplementation(function (this: IDBObjectStore, row) {
-    rows += 1;
-    if (rows === 3) throw new DOMException("", "QuotaExceededError");
-    return add.call(this, row);
+/** How many files lie in the database, whether their codebase is listed or not. */
+const storedFiles = async (): Promise<number> => {
+  const database = await requestToPromise(indexedDB.open("mossferry-codebases"));
+  const count = await requestToPromise(database.transaction("files").objectStore("files").count());
+  database.close();
+  return count;
+};
+
+test("says that the storage is full, and keeps no half of a codebase, also when the app ends with it half written", async () => {
+  const full = new DOMException("", "QuotaExceededError");
+  const filling = vi.spyOn(IDBObjectStore.prototype, "add").mockImplementation(() => {
+    throw full;
   });
   await expect(store.registerOnline(ferry)).rejects.toThrow(codebaseFailures.storageFull[0]);
+  expect(await storedFiles()).toBe(0);
+
+  // Nothing is tidied up.
+  vi.spyOn(IDBObjectStore.prototype, "delete").mockImplementationOnce(() => {
+    throw full;
+  });
+  await expect(store.registerOnline(ferry)).rejects.toThrow();
   filling.mockRestore();
+  expect(await storedFiles()).toBeGreaterThan(0);
+  store = openStore();
+  await store.initialize();
+  expect(await storedFiles()).toBe(0);
   expect((await importWithPhases(ferry)).phases).toContain("cloning");
 });
 

@@ -2,8 +2,10 @@ import { codebaseFailures } from "#engine/language/failures/codebase-failures.ts
 import { ObjectDatabase } from "#engine/platform/object-database.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
+import { mebibyte } from "#engine/shared/bytes.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { isUuid, newId } from "#engine/shared/identifiers.ts";
+import { slicesByWeight } from "#engine/shared/slices.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import type { ExtractedFile } from "./archive/archive-text-files.ts";
 import type {
@@ -12,13 +14,17 @@ import type {
   CodebaseWorkspace,
   CodebaseWorkspaceView,
 } from "./codebase-records.ts";
-import { CodebaseTables, createTables, tableNames } from "./codebase-tables.ts";
+import { CodebaseTables, createTables, listTables, tableNames } from "./codebase-tables.ts";
 import type { RepositoryHttp } from "./hosts/repository-download.ts";
 import type { RepositorySource } from "./hosts/repository-source.ts";
 import type { ModelTool } from "./model-tool.ts";
 import type { CodebaseReader } from "./tools/tool-call.ts";
 
 const maxCodebases = 20;
+
+/** What is written at once, with so much for each file beside its text. Between two portions others get their turn. */
+const portionBytes = mebibyte / 2;
+const fileBytes = portionBytes / 100;
 
 /**
  * Snapshots of public repositories, and which canvases use them. One that no canvas uses any more is deleted. All accounts
@@ -45,7 +51,8 @@ export class CodebaseStore implements CodebaseReader {
    * writing that message, on any account.
    */
   initialize(): Promise<void> {
-    return this.#change((tables) => tables.deleteUnusedWorkspaces());
+    // No import may be under way: its files are not used yet.
+    return this.#imports(() => this.#change((tables) => tables.deleteUnusedWorkspaces()));
   }
 
   /** Imports a repository, unless it is here already: a snapshot never changes. */
@@ -68,10 +75,13 @@ export class CodebaseStore implements CodebaseReader {
 
   async listForCanvas(canvasId: string): Promise<readonly CodebaseWorkspaceView[]> {
     checkCanvasId(canvasId);
-    const workspaces = await this.#read(async (tables) => {
-      const ids = await tables.workspaceIdsOf(canvasId);
-      return await Promise.all(ids.map((id) => tables.workspace(id)));
-    });
+    const workspaces = await this.#read(
+      async (tables) => {
+        const ids = await tables.workspaceIdsOf(canvasId);
+        return await Promise.all(ids.map((id) => tables.workspace(id)));
+      },
+      { from: listTables },
+    );
     return workspaces.filter((workspace) => workspace !== undefined).map(toView);
   }
 
@@ -185,7 +195,7 @@ export class CodebaseStore implements CodebaseReader {
     return await this.#save(source, revision, files);
   }
 
-  /** All of it or, when it fails, nothing. */
+  /** All of it or, when it fails, nothing. The files come first, and count for nothing until their codebase is listed. */
   async #save(
     { source, name }: RepositorySource,
     revision: string,
@@ -197,36 +207,46 @@ export class CodebaseStore implements CodebaseReader {
       ...{ createdAt: Date.now(), fileCount: files.length, totalBytes },
     };
     try {
+      for (const portion of slicesByWeight(files, ({ size }) => size + fileBytes, portionBytes)) {
+        await this.#change((tables) => tables.addFiles(workspace.id, portion), ["files"]);
+      }
       return await this.#change(async (tables) => {
         // Another account may have imported the same meanwhile.
         const known = await tables.workspaceFrom(source);
-        if (!known) await tables.addWorkspace(workspace, files);
+        if (known) tables.deleteFiles(workspace.id);
+        else tables.addWorkspace(workspace);
         return known ?? workspace;
       });
     } catch (error) {
+      await attemptAction("删除未完成的 Codebase", () => this.#change((tables) => tables.deleteFiles(workspace.id)));
       const isFull = error instanceof Error && error.name === "QuotaExceededError";
       throw isFull ? createError(codebaseFailures.storageFull) : error;
     }
   }
 
-  #change<Result>(body: (tables: CodebaseTables) => Result | Promise<Result>): Promise<Result> {
+  #change<Result>(
+    body: (tables: CodebaseTables) => Result | Promise<Result>,
+    within: TableNames = tableNames,
+  ): Promise<Result> {
     return this.#changes(() =>
-      this.#database.transaction(tableNames, "readwrite", (transaction) => body(new CodebaseTables(transaction))),
+      this.#database.transaction(within, "readwrite", (transaction) => body(new CodebaseTables(transaction))),
     );
   }
 
   #read<Result>(
     body: (tables: CodebaseTables) => Promise<Result>,
-    options?: { readonly repeatable: boolean },
+    { from = tableNames, ...options }: { readonly from?: TableNames; readonly repeatable?: boolean } = {},
   ): Promise<Result> {
     return this.#database.transaction(
-      tableNames,
+      from,
       "readonly",
       (transaction) => body(new CodebaseTables(transaction)),
       options,
     );
   }
 }
+
+type TableNames = readonly (typeof tableNames)[number][];
 
 const toView = ({ id, name, kind, source, fileCount }: CodebaseWorkspace): CodebaseWorkspaceView => ({
   ...{ id, name, kind, source },

@@ -1,6 +1,5 @@
 import { codebaseFailures } from "#engine/language/failures/codebase-failures.ts";
 import { requestToPromise } from "#engine/platform/object-database.ts";
-import { mebibyte } from "#engine/shared/bytes.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import type { ExtractedFile } from "./archive/archive-text-files.ts";
 import type { CodebaseFile, CodebaseWorkspace } from "./codebase-records.ts";
@@ -14,6 +13,8 @@ interface CodebaseBinding {
 }
 
 export const tableNames = ["workspaces", "files", "bindings"] as const;
+/** All that tells which codebases there are. They can be read while the files of a further one are written. */
+export const listTables = ["workspaces", "bindings"] as const satisfies readonly (typeof tableNames)[number][];
 
 export const createTables = (database: IDBDatabase): void => {
   const create = (name: (typeof tableNames)[number], keyPath: string, indexes: readonly string[], unique = false) => {
@@ -25,10 +26,6 @@ export const createTables = (database: IDBDatabase): void => {
   create("files", "key", ["workspaceId"]);
   create("bindings", "key", ["canvasId", "workspaceId"]);
 };
-
-/** What is written at once. Between two parts the page can draw. */
-const writtenAtOnce = mebibyte / 2;
-const filesAtOnce = 100;
 
 /** The rows within one transaction. What returns nothing is done by its end, or fails it. */
 export class CodebaseTables {
@@ -46,30 +43,47 @@ export class CodebaseTables {
     return result(this.#table("workspaces").index("source").get(source));
   }
 
-  async addWorkspace(workspace: CodebaseWorkspace, files: readonly ExtractedFile[]): Promise<void> {
+  /** Its files must be there already: with this row they count. */
+  addWorkspace(workspace: CodebaseWorkspace): void {
     this.#table("workspaces").add(workspace);
-    const table = this.#table("files");
-    let [bytes, count] = [0, 0];
+  }
+
+  addFiles(workspaceId: string, files: readonly ExtractedFile[]): void {
     for (const file of files) {
-      const row: CodebaseFile = { ...file, key: fileKey(workspace.id, file.path), workspaceId: workspace.id };
-      const request = table.add(row);
-      bytes += file.size;
-      count += 1;
-      if (bytes < writtenAtOnce && count < filesAtOnce) continue;
-      await result(request);
-      [bytes, count] = [0, 0];
+      const row: CodebaseFile = { ...file, key: fileKey(workspaceId, file.path), workspaceId };
+      this.#table("files").put(row);
     }
   }
 
+  deleteFiles(workspaceId: string): void {
+    this.#table("files").delete(keysBelow(workspaceId));
+  }
+
+  /** Also the files of an import during which the app ended. */
   async deleteUnusedWorkspaces(): Promise<void> {
-    const ids = await result(this.#table("workspaces").getAllKeys());
-    for (const id of ids) await this.deleteIfUnused(String(id));
+    const ids = new Set((await result(this.#table("workspaces").getAllKeys())).map(String));
+    for (const id of await this.#workspaceIdsOfFiles()) ids.add(id);
+    for (const id of ids) await this.deleteIfUnused(id);
+  }
+
+  #workspaceIdsOfFiles(): Promise<readonly string[]> {
+    const request = this.#table("files").index("workspaceId").openKeyCursor(null, "nextunique");
+    const ids: string[] = [];
+    return new Promise((done, fail) => {
+      request.onerror = () => fail(request.error ?? new Error(failureText(codebaseFailures.storageFailed)));
+      request.onsuccess = () => {
+        const cursor = request.result;
+        if (!cursor) return done(ids);
+        ids.push(String(cursor.key));
+        cursor.continue();
+      };
+    });
   }
 
   async deleteIfUnused(workspaceId: string): Promise<void> {
     const uses = await result(this.#table("bindings").index("workspaceId").count(workspaceId));
     if (uses > 0) return;
-    this.#table("files").delete(keysBelow(workspaceId));
+    this.deleteFiles(workspaceId);
     this.#table("workspaces").delete(workspaceId);
   }
 
