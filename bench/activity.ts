@@ -16,11 +16,13 @@ import { screens } from "../tests/whole-app.ts";
 import type {} from "./activity/activity-page.tsx";
 import { slowDown } from "./canvas/page-watching.ts";
 import { median } from "./shared/median.ts";
+import { saveWorkspace } from "./shared/save-workspace.ts";
 
 /**
  * How often the activity and the canvas list render for the words of an answer, beside 2,000 cards and 200 notices; what a
  * search over 300 canvases of 40 cards takes, beside reading them and looking through their texts once, and for how many
- * canvases a press waits meanwhile; and what marking a notice read takes with 20,000 stored ones, beside 200.
+ * canvases a press waits meanwhile; what marking a notice read takes with 20,000 stored ones, beside 200; and for how long
+ * thousands of hits and a full list of notices hold a phone up whose processor is slowed four times.
  */
 process.env.NODE_ENV = "production";
 const page = new Window({ url: "http://localhost" });
@@ -53,7 +55,7 @@ let opened = 0;
 const openWorkspace = async (stored: Partial<WorkspaceState>): Promise<WorkspaceRepository> => {
   opened += 1;
   const storage = await SqliteStateStorage.open(await databases.open(`workspace_${opened}`));
-  await storage.save(await storage.load(), { ...emptyWorkspaceState(), ...stored });
+  await saveWorkspace(storage, { ...emptyWorkspaceState(), ...stored });
   const repository = await WorkspaceRepository.open({ storage }, new MemoryVault());
   const node = { tree: (canvasId: string) => repository.getTree(canvasId) };
   const settings = { get: () => repository.getSettings(), set: repository.setSettings.bind(repository) };
@@ -142,6 +144,24 @@ const measureMarks = async (count: number): Promise<number> => {
   return median(times);
 };
 
+const measureLists = async (): Promise<void> => {
+  const browser = await launchBrowser();
+  const phone = await openScriptPage(browser, new URL("activity/activity-page.tsx", import.meta.url), screens.phone);
+  await slowDown(phone);
+  const [fewHits, manyHits, fewRows, manyRows]: number[][] = [[], [], [], []];
+  for (let round = 0; round < 5; round += 1) {
+    fewHits?.push(await phone.evaluate(() => timeHits(20)));
+    manyHits?.push(await phone.evaluate(() => timeHits(12_000)));
+    fewRows?.push(await phone.evaluate((inbox) => timeActivity(inbox), inboxOf(10)));
+    manyRows?.push(await phone.evaluate((inbox) => timeActivity(inbox), inboxOf(200)));
+  }
+  await browser.close();
+  const compare = (many: readonly number[] = [], few: readonly number[] = []): string =>
+    `${median(many).toFixed(0)} ms, ${(median(many) / median(few)).toFixed(2)} times the ${median(few).toFixed(0)} ms`;
+  console.log(`a search that finds 12,000 cards holds a slow phone up for ${compare(manyHits, fewHits)} with 20`);
+  console.log(`the activity with 200 notices does so for ${compare(manyRows, fewRows)} with 10`);
+};
+
 const measureRenders = async (): Promise<void> => {
   // React counts them only in the form that it has for developers.
   process.env.NODE_ENV = "development";
@@ -160,6 +180,7 @@ const [few, many] = [await measureMarks(200), await measureMarks(20_000)];
 console.log(
   `marking one notice read takes ${many.toFixed(1)} ms with 20,000 stored, ${(many / few).toFixed(1)} times the ${few.toFixed(1)} ms with 200`,
 );
+await measureLists();
 await measureRenders();
 databases.close();
 await rm(folder, { recursive: true });
