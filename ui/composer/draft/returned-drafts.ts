@@ -1,5 +1,4 @@
 import { addPendingAttachments, draftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
-import type { ReturnOf } from "#ui/store/sending/deliver-message.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { type Draft, hasContent } from "./composer-mode.ts";
 import { draftAt, draftText, setDraftText } from "./drafts.ts";
@@ -26,12 +25,6 @@ export const returnOf = (key: string, draft: Draft, onBack: (canvasId: string) =
     hasReturned = true;
     if (isCardGone) joinDrafts(draftKey(sent.canvasId, sent.nodeId), home);
   };
-};
-
-/** The same for one that was sent before the app was started, or before another account was on screen. */
-export const returnOfUnfinished: ReturnOf = ({ canvasId, parentId, deliveryId, content, attachments = [] }) => {
-  const takeBack = returnOf(draftKey(canvasId, parentId), { text: content, attachments });
-  return (isCardGone) => takeBack({ canvasId, nodeId: deliveryId, parentId }, isCardGone);
 };
 
 const joinDrafts = (from: string, to: string): void => {

@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { pickText } from "#engine/language/language-store.ts";
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { messageOf } from "#engine/shared/errors.ts";
-import { returnOfUnfinished } from "#ui/composer/draft/returned-drafts.ts";
+import { returnOfUnfinished } from "#ui/composer/return-unfinished.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
 import { resumeDeliveries } from "#ui/store/sending/deliver-message.ts";

@@ -1,0 +1,25 @@
+import { attemptAction } from "#engine/shared/attempt-action.ts";
+import { draftKey } from "#ui/store/account/attachment-drafts.ts";
+import type { ReturnOf } from "#ui/store/sending/deliver-message.ts";
+import { messageOfContent } from "./claude/message-content.ts";
+import { returnOf } from "./draft/returned-drafts.ts";
+
+/** For a message to an agent that was sent before the app was started, or before another account was on screen. */
+export const returnOfUnfinished: ReturnOf = (request) => {
+  const { canvasId, parentId, deliveryId, content, attachments = [], execution } = request;
+  const { text, command } = execution.type === "codex" ? { text: content, command: null } : messageOfContent(content);
+  const returnChoices = async (): Promise<void> => {
+    if (execution.type === "codex") {
+      if (execution.goal) (await import("./codex/codex-choices.ts")).returnGoal(canvasId);
+    } else if (execution.goal || command !== null) {
+      const { returnNextMessage } = await import("./claude/claude-choices.ts");
+      returnNextMessage(canvasId, { goal: execution.goal === true, command, session: null });
+    }
+  };
+  const takeBack = returnOf(
+    draftKey(canvasId, parentId),
+    { text, attachments },
+    () => void attemptAction("恢复消息的选项", returnChoices),
+  );
+  return (isCardGone) => takeBack({ canvasId, nodeId: deliveryId, parentId }, isCardGone);
+};
