@@ -205,32 +205,39 @@ test("deletions can be called off in the status stack, and failures stand there 
 });
 
 /** Runs in the page. Names the controls that lie under a notice. */
-const coveredControls = (): (string | null)[] =>
-  [...document.querySelectorAll("button, select, input, textarea")].flatMap((control) => {
+const coveredControls = (controls: string): (string | null)[] =>
+  [...document.querySelectorAll(controls)].flatMap((control) => {
     const { left, top, width, height } = control.getBoundingClientRect();
     const covering = document.elementFromPoint(left + width / 2, top + height / 2);
     const notice = covering?.closest(".status-stack > div, .notice-stack");
     return notice && !notice.contains(control) ? control.getAttribute("aria-label") : [];
   });
 
-test("on a phone, a deletion that can still be called off lies over no control", async () => {
-  const { page } = await openWorkspace("android", { screen: "phone" });
-  await stretchTimers(page, 20_000);
+test("on a phone, notices float over the text, move nothing, and leave the rows of buttons free", async () => {
+  const { phone, page } = await openWorkspace("android", { screen: "phone" });
+  await stretchTimers(page, 5_000);
+  const rows = ".canvas-status-panel, .node-detail-header, .sidebar-title, .panel-head";
+  const covered = () => page.evaluate(coveredControls, `:is(${rows}) button, .sidebar-entry`);
   await card(page, "second").getByRole("button", { name: "Delete this card" }).tap();
-  await button(page, "Undo").last().waitFor();
-  expect(await page.evaluate(coveredControls)).toEqual([]);
   await card(page, "first").getByText("Tides first").last().tap();
   await expectOpen(page, "detail");
-  expect(await page.evaluate(coveredControls)).toEqual([]);
+  const text = page.locator(".node-detail-scroll");
+  const before = await text.boundingBox();
+  for (const title of ["Herbs", "Birds", "Boats"]) await writeCanvas(phone, title);
+  await page.locator(".notice").nth(2).waitFor();
+  expect(await text.boundingBox()).toEqual(before);
+  expect((await page.locator(".notice-stack").boundingBox())?.height).toBeLessThanOrEqual(844 / 4);
+  expect(await covered()).toEqual([]);
   await button(page, "Close").tap();
   await expectOpen(page);
+  expect(await covered()).toEqual([]);
 
   await button(page, "Show canvas list").tap();
   await expectOpen(page, "list");
-  expect(await page.evaluate(coveredControls)).toEqual([]);
+  expect(await covered()).toEqual([]);
   await button(page, "Settings (models / API keys)").tap();
   await expectOpen(page, "settings");
-  expect(await page.evaluate(coveredControls)).toEqual([]);
+  expect(await covered()).toEqual([]);
 });
 
 test("in a wide window a reply from elsewhere lies over no control of a dialog, and a search leads the keys to its card", async () => {
@@ -241,7 +248,7 @@ test("in a wide window a reply from elsewhere lies over no control of a dialog, 
   await search.waitFor();
   await writeCanvas(phone, "Herbs");
   await page.locator(".notice").first().waitFor();
-  expect(await page.evaluate(coveredControls)).toEqual([]);
+  expect(await page.evaluate(coveredControls, "button, input")).toEqual([]);
 
   await page.keyboard.type("Tides second");
   await search.getByRole("button", { name: /Conversation/ }).press("Enter");

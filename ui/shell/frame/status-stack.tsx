@@ -1,11 +1,9 @@
-import { useLayoutEffect, useRef } from "react";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { PendingNodeDelete } from "#ui/store/app-state.ts";
 import { setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { undoPendingNodeDelete } from "#ui/store/editing/card-deletion.ts";
-import { keepControlsClear } from "../panels/keep-controls-clear.ts";
 import { CodebaseImportBox } from "./codebase-import-box.tsx";
 import "./status-stack.css";
 
@@ -14,10 +12,8 @@ export const StatusStack = () => {
   const { t } = useLanguage();
   const deletions = useAppStore((state) => state.pendingNodeDeletes);
   const banner = useAppStore((state) => state.banner);
-  const stack = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => (stack.current ? keepControlsClear(stack.current) : undefined), []);
   return (
-    <div ref={stack} className="status-stack" role="status" aria-live="polite" aria-atomic="true">
+    <div className="status-stack" role="status" aria-live="polite" aria-atomic="true">
       <CodebaseImportBox />
       {deletions.map((deletion) => (
         <DeletionRow key={deletion.token} {...deletion} />

@@ -1,73 +1,53 @@
-/** Between the notices and what moves down for them. */
+/** Between the notices and what they keep clear of. */
 const gap = 8;
-
-/** All that is fixed to the window's top and may show notices. */
-const stacks = new Set<HTMLElement>();
+/** One notice, and the button that clears them all. */
+const leastHeight = 104;
 
 /**
- * Lets the styles move controls out from under the notices, until the returned function is called. They learn how far the
- * notices reach below the window's top, there, over each of the panels beside the canvas and over each open dialog.
+ * Keeps the notices off what must be pressed in dialogs, until the returned function is called: they lie above a dialog
+ * where there is room for one, else over the part that scrolls. Rows of buttons elsewhere have their place in the styles.
  */
-export const keepControlsClear = (stack: HTMLElement): (() => void) => {
-  const canvas = stack.parentElement?.querySelector(".canvas-main");
-  const update = (): void => {
-    const controls = canvas?.querySelector(".canvas-status-panel")?.getBoundingClientRect();
-    makeRoom(canvas?.getBoundingClientRect(), controls?.right);
+export const keepControlsClear = (notices: HTMLElement): (() => void) => {
+  const status = document.querySelector<HTMLElement>(".status-stack");
+  const place = (): void => {
+    const taken = [...document.querySelectorAll("dialog[open]:not(.in-place), .side-chat")].flatMap(controlsOf);
+    if (status) taken.push(placeStack(status, taken, status.offsetHeight));
+    placeStack(notices, taken, leastHeight);
   };
-
-  stacks.add(stack);
-  const sizes = new ResizeObserver(update);
-  sizes.observe(stack);
-  if (canvas) sizes.observe(canvas);
-  const dialogs = new MutationObserver(update);
-  dialogs.observe(document.body, { childList: true });
+  const sizes = new ResizeObserver(place);
+  for (const stack of [status, notices]) if (stack) sizes.observe(stack);
+  const dialogs = new MutationObserver(place);
+  for (const parent of [document.body, notices.parentElement]) if (parent) dialogs.observe(parent, { childList: true });
   return () => {
     sizes.disconnect();
     dialogs.disconnect();
-    stacks.delete(stack);
-    update();
   };
 };
 
-const makeRoom = (canvas = new DOMRect(0, 0, innerWidth), controlsEnd = 0): void => {
-  partStacks();
-  const shown = [...stacks].map((stack) => stack.getBoundingClientRect()).filter(({ height }) => height > 0);
-  // In a wide window those in the corner leave the canvas's own controls alone, which stand on the left.
-  const end = Math.max(controlsEnd, canvas.left + canvas.width / 2);
-  setBottom(
-    "--notices-bottom",
-    shown.filter(({ left }) => left <= end),
-  );
-  setBottom(
-    "--notices-over-list",
-    shown.filter(({ left }) => left < canvas.left),
-  );
-  setBottom(
-    "--notices-over-detail",
-    shown.filter(({ right }) => right > canvas.right),
-  );
-  for (const layer of document.querySelectorAll<HTMLElement>(".panel-layer")) {
-    const { left, right } = layer.firstElementChild?.getBoundingClientRect() ?? canvas;
-    const over = shown.filter((notice) => notice.left < right && notice.right > left);
-    setBottom("--notices-over-dialog", over, layer);
+/** What stands still in a dialog, above and below the text. */
+const controlsOf = (dialog: Element): readonly DOMRect[] => {
+  const box = dialog.getBoundingClientRect();
+  const text = dialog.querySelector(".panel-body, .question-body, .messages")?.getBoundingClientRect();
+  if (!text?.height) return [box];
+  return [
+    new DOMRect(box.left, box.top, box.width, text.top - box.top),
+    new DOMRect(box.left, text.bottom, box.width, box.bottom - text.bottom),
+  ];
+};
+
+const placeStack = (stack: HTMLElement, taken: readonly DOMRect[], least: number): DOMRect => {
+  for (const property of ["top", "max-height"]) stack.style.removeProperty(property);
+  const { left, right, top: usualTop, width, height } = stack.getBoundingClientRect();
+  let top = usualTop;
+  for (const area of [...taken].sort((one, other) => one.top - other.top)) {
+    if (area.right <= left || area.left >= right || area.bottom <= top || area.top >= top + height) continue;
+    const above = area.top - gap - top;
+    if (above >= least) {
+      stack.style.maxHeight = `${above}px`;
+      break;
+    }
+    if (area.bottom + gap + least <= innerHeight) top = area.bottom + gap;
   }
-};
-
-/** In a narrow window the corner reaches to the middle: its notices would cover a deletion that can still be undone. */
-const partStacks = (): void => {
-  const status = document.querySelector(".status-stack")?.getBoundingClientRect();
-  const corner = document.querySelector<HTMLElement>(".notice-stack");
-  if (!status || !corner) return;
-  const meets = status.height > 0 && status.right > corner.getBoundingClientRect().left;
-  setBottom("--status-bottom", meets ? [status] : [], corner);
-};
-
-const setBottom = (
-  property: string,
-  notices: readonly DOMRect[],
-  { style }: HTMLElement = document.documentElement,
-): void => {
-  const bottom = Math.max(...notices.map((notice) => notice.bottom));
-  if (notices.length > 0) style.setProperty(property, `${Math.ceil(bottom) + gap}px`);
-  else style.removeProperty(property);
+  if (top !== usualTop) stack.style.top = `${top}px`;
+  return new DOMRect(left, top, width, height);
 };

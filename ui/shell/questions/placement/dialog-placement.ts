@@ -11,6 +11,8 @@ interface Surroundings {
   /** With nothing to scroll. */
   readonly naturalHeight: number;
   readonly composers: readonly Area[];
+  /** Of those that were on the screen when the dialog came. */
+  readonly noticesBottom: number;
 }
 
 export interface Placement {
@@ -24,11 +26,12 @@ const maxWidth = 560;
 /** To the edges of the window. A dialog that was dragged there may touch them. */
 const usualMargin = 16;
 const usualGapBelow = 12;
+const gapToNotices = 8;
 const leastHeight = 48;
 
 /**
- * Where the question dialog lies: at the top right, above the composer if it fits there, else over it; or where the user
- * has put it, as far as that is still to be seen. Null when there is no room for any.
+ * Where the question dialog lies: at the top right, below the notices, and above the composer if it fits there, else over
+ * it; or where the user has put it, as far as that is still to be seen. Null when there is no room for any.
  */
 export const placeDialog = ({ visible, safeArea, position, ...around }: Surroundings): Placement | null => {
   if (visible.width < leastHeight || visible.height < leastHeight) return null;
@@ -44,7 +47,11 @@ export const placeDialog = ({ visible, safeArea, position, ...around }: Surround
     const top = Math.max(highest, Math.min(position.y, lowest - height));
     return withRoom({ left, top, width, availableHeight: lowest - top });
   }
-  const top = Math.max(highest, visible.top + Math.min(64 + safeArea.top, visible.height / 10));
+  const top = Math.max(
+    highest,
+    visible.top + Math.min(64 + safeArea.top, visible.height / 10),
+    Math.min(around.noticesBottom + gapToNotices, visible.top + visible.height / 3),
+  );
   const neededHeight = Math.min(around.naturalHeight, lowest - top - gapBelow);
   const tops = around.composers
     .filter((composer) => isBelow(composer, { left, width }, visible.top))

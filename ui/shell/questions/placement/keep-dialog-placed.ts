@@ -16,11 +16,15 @@ export interface PlacedDialog {
 const compactBelow = 300;
 
 const composerSelector = ".composer-shell";
+const noticesSelector = ".status-stack, .notice-stack";
 
 /** Keeps the question dialog where it belongs, while the window, the keyboard, the composer or the questions change. */
 export const keepDialogPlaced = (dialog: HTMLElement, initialPosition: Position | null): PlacedDialog => {
   let position = initialPosition;
   let lastVisible: Area | null = null;
+  // Later ones come and go over it: what is read does not move.
+  const notices = [...document.querySelectorAll(noticesSelector)].map((stack) => stack.getBoundingClientRect());
+  const noticesBottom = Math.max(0, ...notices.flatMap(({ height, bottom }) => (height > 0 ? bottom : [])));
 
   const place = (): void => {
     const visible = visibleArea();
@@ -30,6 +34,7 @@ export const keepDialogPlaced = (dialog: HTMLElement, initialPosition: Position 
       position,
       naturalHeight: naturalHeight(dialog),
       composers: [...document.querySelectorAll(composerSelector)].map((composer) => composer.getBoundingClientRect()),
+      noticesBottom,
     });
     if (!placement) return;
     const { left, top, width, availableHeight } = placement;
