@@ -61,41 +61,43 @@ export const Sidebar = (props: SidebarProps) => {
       aria-label={t("画布列表", "Canvas list")}
       inert={!visible}
     >
-      <header className="sidebar-title">
-        <AppLogo />
-        <span className="one-line">Mossferry</span>
-        <button
-          type="button"
-          className="icon-button"
-          title={newCanvasLabel}
-          aria-label={newCanvasLabel}
-          disabled={guided}
-          onClick={() => {
-            onClose();
-            void createCanvas();
-          }}
-        >
-          <ActionIcon kind="plus" />
-        </button>
-      </header>
-      <SearchEntry guided={guided} ready={readyEntry === "search"} onLeave={onClose} />
-      <ActivityEntry guided={guided} ready={readyEntry === "activity"} onLeave={onClose} />
-      <CanvasList locked={guided} onLeave={onClose} />
-      <footer className="sidebar-footer">
-        <SyncStatusLine onOpenCard={onOpenCard} />
-        <AccountMenu visible={visible} />
-        <button
-          type="button"
-          className="sidebar-entry"
-          onClick={() => {
-            onClose();
-            setSettingsOpen(true);
-          }}
-        >
-          <ActionIcon kind="settings" />
-          <span className="one-line">{t("设置(模型 / API Key)", "Settings (models / API keys)")}</span>
-        </button>
-      </footer>
+      <div className="sidebar-rows">
+        <header className="sidebar-title">
+          <AppLogo />
+          <span className="one-line">Mossferry</span>
+          <button
+            type="button"
+            className="icon-button"
+            title={newCanvasLabel}
+            aria-label={newCanvasLabel}
+            disabled={guided}
+            onClick={() => {
+              onClose();
+              void createCanvas();
+            }}
+          >
+            <ActionIcon kind="plus" />
+          </button>
+        </header>
+        <SearchEntry guided={guided} ready={readyEntry === "search"} onLeave={onClose} />
+        <ActivityEntry guided={guided} ready={readyEntry === "activity"} onLeave={onClose} />
+        <CanvasList locked={guided} onLeave={onClose} />
+        <footer className="sidebar-footer">
+          <SyncStatusLine onOpenCard={onOpenCard} />
+          <AccountMenu visible={visible} />
+          <button
+            type="button"
+            className="sidebar-entry"
+            onClick={() => {
+              onClose();
+              setSettingsOpen(true);
+            }}
+          >
+            <ActionIcon kind="settings" />
+            <span className="one-line">{t("设置(模型 / API Key)", "Settings (models / API keys)")}</span>
+          </button>
+        </footer>
+      </div>
       {drawer && mobileOpen && (
         <button
           type="button"
