@@ -62,6 +62,17 @@ test("reasoning that the reader has folded stays folded when its turn comes back
   expect(fold().getAttribute("aria-expanded")).toBe("false");
 });
 
+test("a double click resets the size of the text, and two quick taps do not", () => {
+  show(cardOf("a"));
+  const larger = screen.getByRole("button", { name: /Increase font size/ });
+  const pressTwice = (pointerType: string): string => {
+    fireEvent.pointerDown(larger, { pointerType });
+    for (const press of [fireEvent.click, fireEvent.click, fireEvent.doubleClick]) press(larger);
+    return larger.title;
+  };
+  expect([pressTwice("touch"), pressTwice("mouse")].map((title) => /\d+px/.exec(title)?.[0])).toEqual(["16px", "14px"]);
+});
+
 test("an agent's card from another device is readable", () => {
   show(cardOf("a", { providerId: claudeCodeProviderId, reasoningMessage: "[start]\n[end]", status: "cancelled" }));
   expect(textsOf(".detail-meta > span")).toEqual(["Claude Code", expect.any(String), "Cancelled"]);

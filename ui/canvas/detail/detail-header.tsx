@@ -1,4 +1,4 @@
-import type { ComponentProps } from "react";
+import { type ComponentProps, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
@@ -31,6 +31,7 @@ export const DetailHeader = ({
   const { t } = useLanguage();
   const selectedId = useAppStore(({ nodes, selectedNodeId: id }) => (id !== null && nodes.has(id) ? id : cardId));
   const parentId = useAppStore(({ nodes }) => parentIdOf(nodes, selectedId));
+  const pressedBy = useRef("");
   return (
     <header className="node-detail-header">
       <h2>{t("方框详情", "Card details")}</h2>
@@ -54,7 +55,11 @@ export const DetailHeader = ({
           `Increase font size (currently ${fontSize}px; Ctrl+wheel; double-click to reset)`,
         )}
         onClick={() => onFontSize((size) => size + 1)}
-        onDoubleClick={() => onFontSize(() => defaultFontSize)}
+        onPointerDown={({ pointerType }) => {
+          pressedBy.current = pointerType;
+        }}
+        // Two quick taps of a finger ask for two sizes more.
+        onDoubleClick={() => pressedBy.current === "mouse" && onFontSize(() => defaultFontSize)}
       />
       {fullScreen && (
         <HeaderButton
