@@ -2,6 +2,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { formatRelativeTime, formatTokenUsage } from "#ui/shared/text-formats.ts";
+import { useMinutes } from "#ui/shared/use-minutes.ts";
 import type { Provider } from "#ui/store/app-state.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { isClaudeCodeCard, isCodexCard } from "../card/card-kinds.ts";
@@ -16,6 +17,7 @@ export const DetailMeta = ({ cardId }: { readonly cardId: string }) => {
   const { t, language } = useLanguage();
   const card = useCardFacts(cardId);
   const providers = useAppStore((state) => state.providers);
+  const now = useMinutes();
   if (!card) return null;
   const model = cardModelLabel(card, language);
   const engine = engineLabel(card, providers, language);
@@ -26,7 +28,7 @@ export const DetailMeta = ({ cardId }: { readonly cardId: string }) => {
       {model && <b>{model}</b>}
       <ImageSearchMark cardId={cardId} />
       {engine && <span>{engine}</span>}
-      <span>{formatRelativeTime(card.createdAt)}</span>
+      <span>{formatRelativeTime(card.createdAt, now)}</span>
       {tokens && <span>{tokens}</span>}
       {card.status === "cancelled" && <span className="detail-cancelled">{t("已取消", "Cancelled")}</span>}
     </p>

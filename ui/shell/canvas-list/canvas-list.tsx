@@ -1,6 +1,7 @@
 import { useDeferredValue, useMemo } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { formatRelativeTime } from "#ui/shared/text-formats.ts";
+import { useMinutes } from "#ui/shared/use-minutes.ts";
 import { useActivityCounts } from "#ui/store/activity-counts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { usePendingDeleteFilter } from "#ui/store/editing/pending-delete-filter.ts";
@@ -26,6 +27,7 @@ export const CanvasList = ({ locked = false, onLeave }: CanvasListProps) => {
   const generatingIds = useGeneratingCanvasIds();
   const askedIds = useAskedCanvasIds();
   const activity = useActivityCounts();
+  const now = useMinutes();
   // The workspace is painted with as many as a tall window shows. The others follow unseen.
   const count = useDeferredValue(Number.POSITIVE_INFINITY, firstScreenful);
 
@@ -44,7 +46,7 @@ export const CanvasList = ({ locked = false, onLeave }: CanvasListProps) => {
           key={id}
           id={id}
           title={title}
-          when={formatRelativeTime(updatedAt)}
+          when={formatRelativeTime(updatedAt, now)}
           current={id === currentCanvasId}
           unread={unreadIds.has(id)}
           generating={generatingIds.has(id)}
