@@ -41,6 +41,8 @@ const then = async (happening: () => unknown): Promise<void> => {
 const enter = (label: string | RegExp, value: string) =>
   then(() => fireEvent.change(field(label), { target: { value } }));
 const press = (control: HTMLElement) => then(() => control.click());
+const pressBack = (detail = { handled: false }) =>
+  then(() => dispatchEvent(new CustomEvent("mossferry:platform-back", { detail })));
 const failSave = (message = "The disk is full") => then(() => engine.calls.find("settings.set").fail(message));
 const syncBrings = (patch: Partial<Settings>) => then(() => engine.repository.setSettings(patch).then(refreshSettings));
 
@@ -197,13 +199,12 @@ test.each([
 
 test("Escape and the back button wait for a save, but not for a test, and close the editor alone", async () => {
   const back = { handled: false };
-  const pressBack = () => then(() => dispatchEvent(new CustomEvent("mossferry:platform-back", { detail: back })));
   const pressEscape = () => then(() => fireEvent.keyDown(document.body, { key: "Escape" }));
   await press(button("+ Add"));
   engine.calls.hold("provider.save", "provider.test");
   await press(button("Save and test connection"));
   await pressEscape();
-  await pressBack();
+  await pressBack(back);
   expect([editor()?.open, back.handled]).toEqual([true, true]);
 
   await then(() => engine.calls.find("provider.save").answer());
@@ -212,8 +213,43 @@ test("Escape and the back button wait for a save, but not for a test, and close 
   expect([editor(), appStore.getState().settingsOpen]).toEqual([null, true]);
 });
 
+test("what was typed and not saved goes only when the user says so", async () => {
+  const pressBeside = (box: Element | null) =>
+    then(() => {
+      const layer = box?.parentElement ?? document.body;
+      fireEvent.pointerDown(layer);
+      fireEvent.click(layer, { detail: 1 });
+    });
+  const question = () => appStore.getState().dialog?.title;
+  await enter(prompt, "Half a sen");
+  await press(button("+ Add", null));
+  // A preset is soon chosen again.
+  await enter(/^Vendor/, "moonshot");
+  await pressBack();
+  expect([editor(), question()]).toEqual([null, undefined]);
+
+  await press(button("+ Add", null));
+  await enter("Name", "Work");
+  await pressBeside(editor());
+  expect([field("Name").value, question()]).toEqual(["Work", undefined]);
+  for (const leave of [() => pressBack(), () => press(button("Close"))]) {
+    await leave();
+    expect(question()).toBe("Discard what you have typed?");
+    await then(() => closeDialog(null));
+  }
+  expect(field("Name").value).toBe("Work");
+  await pressBack();
+  await then(() => closeDialog(true));
+  expect(editor()).toBeNull();
+
+  await pressBeside(document.querySelector(".settings-panel"));
+  expect([appStore.getState().settingsOpen, question()]).toEqual([true, undefined]);
+  await pressBack();
+  await then(() => closeDialog(true));
+  expect(appStore.getState().settingsOpen).toBe(false);
+});
+
 test("the back button closes an explanation before the settings", async () => {
-  const pressBack = () => then(() => dispatchEvent(new CustomEvent("mossferry:platform-back", { detail: {} })));
   await press(screen.getByRole("button", { name: "About advanced mode" }));
   screen.getByRole("note");
   await pressBack();

@@ -1,5 +1,6 @@
 import { useCallback, useSyncExternalStore } from "react";
 import { createStore, useStore } from "zustand";
+import { pickText } from "#engine/language/language-store.ts";
 import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import {
   type AppDialogAnswer,
@@ -58,6 +59,16 @@ export const requestDetailAtTop = (nodeId: string): void =>
 /** Without a label the confirming button says "OK". */
 export const openConfirm = (title: string, confirmLabel = ""): Promise<boolean> =>
   new Promise((done) => ask({ kind: "confirm", title, confirmLabel, resolve: (answer) => done(answer === true) }));
+
+/** Leaves, but asks first where text that was typed and not saved would be lost. */
+export const leaveText = (isUnsaved: boolean, leave: () => void): void => {
+  if (!isUnsaved) {
+    leave();
+    return;
+  }
+  const question = pickText("放弃尚未保存的内容？", "Discard what you have typed?");
+  void openConfirm(question, pickText("放弃", "Discard")).then((confirmed) => confirmed && leave());
+};
 
 /** The text that was entered, or null when the question was turned down. */
 export const openPrompt = (title: string, defaultValue = ""): Promise<string | null> =>

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import type { ClaudeBrowseRequest, ClaudeCommand } from "#engine/remote/commands/claude-commands.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { holdAnswers } from "../testing/hold-answers.ts";
 import { renderDialog } from "../testing/render-dialog.tsx";
 import { claudePanelCode, useClaudeCommandPanel } from "./use-claude-command-panel.tsx";
@@ -126,12 +127,37 @@ test("a memory file is saved under its own name, also after another could not be
   await panel.answer({ items: files });
   fireEvent.click(screen.getAllByRole("button", { name: "Edit" })[0] ?? document.body);
   await panel.answer({ items: files, content: "Old", revision: "1" });
-  fireEvent.change(screen.getByLabelText("Memory content"), { target: { value: "New" } });
+  const field = screen.getByLabelText<HTMLTextAreaElement>("Memory content");
+  fireEvent.change(field, { target: { value: "New" } });
   fireEvent.click(screen.getAllByRole("button", { name: "Edit" })[1] ?? document.body);
+  await act(async () => closeDialog(true));
   await panel.refuse("Permission denied");
   press("Save");
   press("Confirm");
   expect(panel.asked().slice(1)).toEqual(["read a.md", "read b.md", "save a.md New 1"]);
+});
+
+test("a memory that is being written goes only when the user says so", async () => {
+  const panel = openPanel("memory");
+  await panel.answer({ items: [{ id: "a.md", title: "File a" }], content: "Old", revision: "1" });
+  const field = screen.getByLabelText<HTMLTextAreaElement>("Memory content");
+  fireEvent.change(field, { target: { value: "New" } });
+  const layer = document.querySelector(".panel-layer") ?? document.body;
+  fireEvent.pointerDown(layer);
+  fireEvent.click(layer, { detail: 1 });
+  expect(appStore.getState().dialog).toBeNull();
+  for (const leave of [pressBack, () => press("Close"), () => press("Refresh"), () => press("Edit")]) {
+    leave();
+    expect(appStore.getState().dialog?.title).toBe("Discard what you have typed?");
+    await act(async () => closeDialog(null));
+  }
+  expect([field.isConnected, field.value, panel.asked()]).toEqual([true, "New", ["list"]]);
+
+  press("Save");
+  press("Confirm");
+  await panel.answer({ text: "Saved" });
+  pressBack();
+  expect(screen.queryByRole("dialog")).toBeNull();
 });
 
 test("the configuration of one plugin does not stand under the name of another that could not be read", async () => {

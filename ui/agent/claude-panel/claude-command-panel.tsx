@@ -1,5 +1,6 @@
 import { type ComponentType, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { leaveText } from "#ui/store/app-store.ts";
 import { closeButton, PanelDialog } from "../dialogs/panel-dialog.tsx";
 import { PanelSearch } from "../dialogs/panel-search.tsx";
 import { AnswerNotices, AnswerParts } from "./answer/answer-parts.tsx";
@@ -43,7 +44,8 @@ export const ClaudeCommandPanel = ({ onClose, ...options }: ClaudeCommandPanelPr
           <AnswerNotices {...panel} />
         </>
       }
-      onClose={onClose}
+      unsaved={panel.unsaved}
+      onClose={() => leaveText(panel.unsaved, onClose)}
     >
       <div className="panel-body">
         <List {...panel} query={query} />

@@ -3,6 +3,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { ClaudeCommand } from "#engine/remote/commands/claude-commands.ts";
 import { usePolling } from "#ui/shared/requests/use-polling.ts";
 import type { ScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
+import { leaveText } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
 import type { AskClaude } from "../dialogs/claude-info-panel.tsx";
 import { type AnsweredCommand, type ClaudeCommandResult, parseClaudeAnswer } from "./panel-records.ts";
@@ -21,6 +22,8 @@ export interface ClaudePanel {
   /** A text for the user to change: a memory file, or a plugin's configuration. */
   readonly content: string;
   readonly setContent: (content: string) => void;
+  /** It was changed, and the computer does not have it yet. */
+  readonly unsaved: boolean;
   /** Runs a command of this panel, after a question where it changes something. */
   readonly request: (command: Omit<ClaudeCommand, "name">) => void;
   readonly confirm: () => void;
@@ -41,6 +44,8 @@ export const useClaudeCommands = ({ firstCommand, ask, request }: ClaudeCommands
   const [latest, setLatest] = useState(firstCommand);
   const [confirmation, setConfirmation] = useState<ClaudeCommand | null>(null);
   const [content, setContent] = useState("");
+  const [savedContent, setSavedContent] = useState("");
+  const unsaved = content !== savedContent;
   const [pollFailure, setPollFailure] = useState<string | null>(null);
   const error = request.error ?? pollFailure;
 
@@ -50,18 +55,26 @@ export const useClaudeCommands = ({ firstCommand, ask, request }: ClaudeCommands
     return result;
   };
 
+  const takeContent = (text: string): void => {
+    setContent(text);
+    setSavedContent(text);
+  };
+
   const show = (command: ClaudeCommand, answer: ClaudeCommandResult): void => {
     setAnswered(({ result: shown }) => ({
       command,
       result: command.name === "plugin" ? mergePluginActionResult(shown, answer, command) : answer,
     }));
-    if (answer.content !== undefined) setContent(answer.content);
+    if (answer.content !== undefined) takeContent(answer.content);
+    else if (command.content === content) setSavedContent(content);
   };
 
   const runClaudeCommand = (command: ClaudeCommand): void => {
     setLatest(command);
     setConfirmation(null);
     setPollFailure(null);
+    // The text of one plugin must not stand under the name of another, should that not be read.
+    if (command.action === "configure" && command.content === undefined) takeContent("");
     void request.run(
       () => askComputer(command),
       (answer) => show(command, answer),
@@ -96,7 +109,13 @@ export const useClaudeCommands = ({ firstCommand, ask, request }: ClaudeCommands
     confirmation,
     content,
     setContent,
-    request: (command) => requestClaudeCommand({ ...command, name: firstCommand.name }),
+    unsaved,
+    request: (command) => {
+      const { name } = firstCommand;
+      // All that /memory answers takes the place of its editor.
+      const replacesText = name === "memory" && command.content === undefined;
+      leaveText(unsaved && replacesText, () => requestClaudeCommand({ ...command, name }));
+    },
     confirm: () => confirmation && runClaudeCommand(confirmation),
     cancel: () => setConfirmation(null),
     attempt: (action) => void request.run(action, () => undefined),

@@ -10,11 +10,12 @@ export interface Feedback {
 
 interface FeedbackFormProps {
   readonly disabled: boolean;
+  readonly onType: () => void;
   readonly onSend: (feedback: Feedback) => void;
 }
 
 /** Keeps what was written after it was sent. */
-export const FeedbackForm = ({ disabled, onSend }: FeedbackFormProps) => {
+export const FeedbackForm = ({ disabled, onType, onSend }: FeedbackFormProps) => {
   const { t } = useLanguage();
   const [feedback, setFeedback] = useState<Feedback>({ kind: "bug", text: "", includeLogs: false });
   const change = (changes: Partial<Feedback>): void => setFeedback({ ...feedback, ...changes });
@@ -47,7 +48,10 @@ export const FeedbackForm = ({ disabled, onSend }: FeedbackFormProps) => {
           maxLength={16_000}
           disabled={disabled}
           value={feedback.text}
-          onChange={({ target }) => change({ text: target.value })}
+          onChange={({ target }) => {
+            onType();
+            change({ text: target.value });
+          }}
         />
       </label>
       <div className="panel-tools">

@@ -9,6 +9,7 @@ import { filterPanelItems } from "#engine/remote/commands/filter-panel-items.ts"
 import { ConfirmBox } from "#ui/shared/panel/confirm-box.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
+import { leaveText } from "#ui/store/app-store.ts";
 import { withId, withoutId } from "#ui/store/immutable-updates.ts";
 import { DiffViewer } from "../dialogs/diff/diff-viewer.tsx";
 import { GrowingList } from "../dialogs/growing-list.tsx";
@@ -50,6 +51,7 @@ export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: N
   const [usageView, setUsageView] = useState(opening.usageView);
   const [operation, setOperation] = useState<Operation>({ action: "read" });
   const [confirmation, setConfirmation] = useState<Operation | null>(null);
+  const [hasUnsentFeedback, setUnsentFeedback] = useState(false);
   const [query, setQuery] = useState("");
   /** They stay open while a search hides them. */
   const [unfoldedIds, setUnfoldedIds] = useState<ReadonlySet<string>>(new Set());
@@ -67,7 +69,10 @@ export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: N
     const request = { language, command, action, target, revision, content, includeLogs };
     void run(
       async (signal) => parseCommandPanel(await runPanel(request, signal)),
-      (answer) => setPanel((shown) => mergePanelItems(shown, answer)),
+      (answer) => {
+        setPanel((shown) => mergePanelItems(shown, answer));
+        if (action === "send") setUnsentFeedback(false);
+      },
     );
   };
   const read = (): void => sendPanelRequest({ action: "read" });
@@ -129,10 +134,17 @@ export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: N
           )}
         </>
       }
-      onClose={onClose}
+      unsaved={hasUnsentFeedback}
+      onClose={() => leaveText(hasUnsentFeedback, onClose)}
     >
       <div className="panel-body">
-        {feedback && <FeedbackForm disabled={busy || confirmation !== null} onSend={confirmFeedback} />}
+        {feedback && (
+          <FeedbackForm
+            disabled={busy || confirmation !== null}
+            onType={() => setUnsentFeedback(true)}
+            onSend={confirmFeedback}
+          />
+        )}
         <WebLink url={url}>{t("打开授权页面，完成后刷新", "Open authorization page, then refresh")}</WebLink>
         {diff && <DiffViewer diff={diff} />}
         <GrowingList

@@ -6,6 +6,7 @@ import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
 import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
+import { leaveText } from "#ui/store/app-store.ts";
 import { type CommandDialog, useOpening } from "./command-dialog.ts";
 
 /** `false` when the dialog has closed and no review was started. */
@@ -43,6 +44,9 @@ const ReviewDialog = ({ instructions, settle, startReview, onClose }: ReviewDial
   const [argument, setArgument] = useState(instructions);
   const [title, setTitle] = useState("");
   const { busy, error, run } = useScopedRequest("", { oneAtATime: true });
+  // What was typed with the command is still in the message field.
+  const unsaved = title !== "" || (argument !== "" && argument !== instructions);
+  const leave = (): void => leaveText(unsaved, onClose);
   const target = reviewTarget(type, argument.trim(), title.trim());
 
   // However it closes; after a start the promise has its value already.
@@ -72,7 +76,8 @@ const ReviewDialog = ({ instructions, settle, startReview, onClose }: ReviewDial
       title={t("代码审查", "Code review")}
       initialFocus='[role="combobox"]'
       locked={busy}
-      onClose={onClose}
+      unsaved={unsaved}
+      onClose={leave}
     >
       <form className="panel-body" onSubmit={submitReview}>
         <Field label={t("审查范围", "Review target")}>
@@ -123,7 +128,7 @@ const ReviewDialog = ({ instructions, settle, startReview, onClose }: ReviewDial
         </p>
         {error !== null && <NoticeLine tone="red">{translateError(error)}</NoticeLine>}
         <footer className="panel-foot">
-          <button type="button" className="button" disabled={busy} onClick={onClose}>
+          <button type="button" className="button" disabled={busy} onClick={leave}>
             {t("取消", "Cancel")}
           </button>
           <button type="submit" className="button button-ink" disabled={busy || !target}>

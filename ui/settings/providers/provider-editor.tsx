@@ -1,6 +1,7 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { StatusLine } from "#ui/shared/controls/status-line.tsx";
 import { Dialog } from "#ui/shared/dialog/dialog.tsx";
+import { leaveText } from "#ui/store/app-store.ts";
 import { ProviderFields } from "./provider-fields.tsx";
 import type { ProviderForm } from "./provider-form.ts";
 import { useProviderEditor } from "./use-provider-editor.ts";
@@ -15,8 +16,8 @@ interface ProviderEditorProps {
 /** Makes or changes one of the user's own providers. */
 export const ProviderEditor = ({ firstForm, onClose }: ProviderEditorProps) => {
   const { t } = useLanguage();
-  const { form, work, status, change, saveProviderForm } = useProviderEditor(firstForm);
-  const close = (): void => onClose(form.id);
+  const { form, unsaved, work, status, change, saveProviderForm } = useProviderEditor(firstForm);
+  const close = (): void => leaveText(unsaved, () => onClose(form.id));
   return (
     <Dialog
       className="provider-editor"
@@ -24,6 +25,7 @@ export const ProviderEditor = ({ firstForm, onClose }: ProviderEditorProps) => {
       title={form.id ? t("编辑 Provider", "Edit provider") : t("新增 Provider", "Add provider")}
       // A test does not hold the user: all is saved by then, and a silent provider takes a minute.
       locked={work === "saving"}
+      unsaved={unsaved}
       onClose={close}
     >
       <ProviderFields form={form} change={change} />

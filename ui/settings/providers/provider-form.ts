@@ -29,6 +29,14 @@ export interface ProviderForm {
   readonly clearKey: boolean;
 }
 
+const typedFields = ["name", "baseUrl", "modelsText", "reasoningEffortsText"] as const;
+
+/** Whether closing the form would cost the user more than to choose a preset again. */
+export const isTyped = (form: ProviderForm, saved: ProviderForm): boolean => {
+  const differsFrom = (other: ProviderForm): boolean => typedFields.some((field) => form[field] !== other[field]);
+  return form.apiKey !== "" || (differsFrom(saved) && differsFrom(withPreset(form, form.vendor)));
+};
+
 /** A form that has passed its checks. */
 export interface CheckedForm {
   readonly request: ProviderSaveRequest;

@@ -6,11 +6,13 @@ import { saveProvider } from "#ui/store/account/provider-actions.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { connectionAdvice } from "./connection-advice.ts";
-import { checkProviderForm, hasLostKey, makeProviderForm, type ProviderForm } from "./provider-form.ts";
+import { checkProviderForm, hasLostKey, isTyped, makeProviderForm, type ProviderForm } from "./provider-form.ts";
 import { withDeclaredLevels } from "./reasoning-levels.ts";
 
 export interface ProviderEditing {
   readonly form: ProviderForm;
+  /** Something was typed and not saved. */
+  readonly unsaved: boolean;
   readonly work: "saving" | "testing" | null;
   readonly status: Status;
   readonly change: (changed: Partial<ProviderForm>) => void;
@@ -21,6 +23,7 @@ export interface ProviderEditing {
 /** One opening of the editor, from its first form on. */
 export const useProviderEditor = (first: ProviderForm): ProviderEditing => {
   const [form, setForm] = useState(first);
+  const [savedForm, setSavedForm] = useState(first);
   const [work, setWork] = useState<ProviderEditing["work"]>(null);
   const [status, setStatus] = useState(silent);
 
@@ -40,7 +43,9 @@ export const useProviderEditor = (first: ProviderForm): ProviderEditing => {
     change({ id: saved.id });
     const { settings } = appStore.getState();
     if (settings) await saveSettings(withDeclaredLevels(settings, saved, levels));
-    setForm(makeProviderForm(saved, appStore.getState().settings));
+    const next = makeProviderForm(saved, appStore.getState().settings);
+    setForm(next);
+    setSavedForm(next);
 
     if (hasLostKey(form, saved)) return { text: lostKeyText() };
     if (!test) return { text: pickText("✓ 已保存", "✓ Saved") };
@@ -54,7 +59,7 @@ export const useProviderEditor = (first: ProviderForm): ProviderEditing => {
     setWork(null);
   };
 
-  return { form, work, status, change, saveProviderForm };
+  return { form, unsaved: isTyped(form, savedForm), work, status, change, saveProviderForm };
 };
 
 const silent: Status = { text: "" };

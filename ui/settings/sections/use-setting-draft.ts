@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { createContext, useContext, useEffect, useState } from "react";
 import { pickText } from "#engine/language/language-store.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
@@ -18,6 +18,9 @@ export interface SettingDraft {
   readonly save: () => Promise<void>;
 }
 
+/** Hears of each field that begins to hold unsaved text (1), and of each that no longer does (-1). */
+export const UnsavedDrafts = createContext<(change: 1 | -1) => void>(() => undefined);
+
 /** A field with a Save button of its own. While untouched it follows what is stored; what was typed no sync replaces. */
 export const useSettingDraft = (stored: string, { patchOf, failureText }: DraftRules): SettingDraft => {
   const [typed, setTyped] = useState<string | null>(null);
@@ -25,6 +28,13 @@ export const useSettingDraft = (stored: string, { patchOf, failureText }: DraftR
   const [status, setStatus] = useState("");
   if (typed === stored && !saving) setTyped(null);
   const text = typed ?? stored;
+  const unsaved = typed !== null;
+  const countUnsaved = useContext(UnsavedDrafts);
+  useEffect(() => {
+    if (!unsaved) return undefined;
+    countUnsaved(1);
+    return () => countUnsaved(-1);
+  }, [unsaved, countUnsaved]);
   const patch = saving ? null : patchOf(text);
 
   const type = (next: string): void => {

@@ -11,6 +11,8 @@ export interface ModalProps extends Omit<ComponentProps<"dialog">, "onClose" | "
   readonly onClose: () => void;
   /** While something runs that must not be left, none of these closes the dialog. */
   readonly locked?: boolean;
+  /** It holds text that would be lost: a press beside the box does nothing, and `onClose` is expected to ask. */
+  readonly unsaved?: boolean;
   /** A key that slipped does not take a half-written text with it. */
   readonly escapeSparesFields?: boolean;
   /** What has the focus first, as a selector. Without it, or without a match, that is the box itself. */
@@ -30,6 +32,7 @@ export interface ModalProps extends Omit<ComponentProps<"dialog">, "onClose" | "
 export const Modal = ({
   onClose,
   locked = false,
+  unsaved = false,
   escapeSparesFields = false,
   initialFocus,
   onEnter,
@@ -43,7 +46,7 @@ export const Modal = ({
   const close = (): void => {
     if (!locked) onClose();
   };
-  const layerEvents = useLayerEvents(close);
+  const layerEvents = useLayerEvents(() => unsaved || close());
 
   useDismiss(
     true,

@@ -2,9 +2,10 @@ import { type MouseEvent, type PointerEvent, type SyntheticEvent, useRef } from 
 
 /**
  * The handlers of the layer around a dialog. A press closes when it begins and ends beside the box. All events end here:
- * React hands them on to the components around, wherever in the page their elements stand.
+ * React hands them on to the components around, wherever in the page their elements stand. Only files may be dropped
+ * anywhere.
  */
-export const useLayerEvents = (onBackdropPress: () => void) => {
+export const useLayerEvents = (onBackdropPress: () => unknown) => {
   // Selecting a text and letting go outside the box also ends in a click on the layer.
   const pressBeganHere = useRef(false);
   const hasSeenFirstClick = useRef(false);
@@ -37,8 +38,6 @@ const endHere = (event: SyntheticEvent): void => event.stopPropagation();
 
 const endingHere = {
   onDoubleClick: endHere,
-  onDragOver: endHere,
-  onDrop: endHere,
   onKeyDown: endHere,
   onPaste: endHere,
   onPointerMove: endHere,

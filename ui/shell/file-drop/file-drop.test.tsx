@@ -3,6 +3,7 @@ import { act, cleanup, createEvent, fireEvent, render, screen } from "@testing-l
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { prepareDroppedFiles } from "#engine/context/attachments/attachment-intake.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
+import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { getPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { createCanvas } from "#ui/store/canvases/canvas-list.ts";
@@ -25,7 +26,8 @@ afterEach(() => {
 
 const pdf = (name: string): File => new File(["%PDF-1.4 harbour"], name, { type: "application/pdf" });
 const ofSize = (file: File, size: number): File => Object.defineProperty(file, "size", { value: size });
-const drop = (files: readonly File[]) => fireEvent.drop(document.body, { dataTransfer: { files, types: ["Files"] } });
+const drop = (files: readonly File[], target: Element = document.body) =>
+  fireEvent.drop(target, { dataTransfer: { files, types: ["Files"] } });
 const names = (): readonly string[] => getPendingAttachments().map(({ name }) => name);
 
 test("what can be used of a drop joins the draft, and the banner says why the rest does not", async () => {
@@ -41,6 +43,16 @@ test("what can be used of a drop joins the draft, and the banner says why the re
     "empty: the file is empty",
     "folder:A requested file or directory could not be found",
   ]);
+});
+
+test("files that fall on an open dialog join the draft as well", async () => {
+  render(
+    <Dialog title="Status" onClose={() => undefined}>
+      Ready
+    </Dialog>,
+  );
+  drop([pdf("tides.pdf")], screen.getByText("Ready"));
+  await vi.waitFor(() => expect(names()).toEqual(["tides.pdf"]));
 });
 
 test("of eleven files ten are taken", async () => {

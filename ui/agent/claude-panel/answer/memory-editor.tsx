@@ -5,7 +5,7 @@ import type { ClaudePanel } from "../use-claude-commands.ts";
 import { revealPart } from "./reveal-part.ts";
 
 /** The computer refuses a file that has changed there since it was read. */
-export const MemoryEditor = ({ answered, busy, content, setContent, request }: ClaudePanel) => {
+export const MemoryEditor = ({ answered, busy, confirmation, content, setContent, request }: ClaudePanel) => {
   const { t } = useLanguage();
   const field = useRef<HTMLTextAreaElement>(null);
   useFieldText(field, content);
@@ -20,6 +20,8 @@ export const MemoryEditor = ({ answered, busy, content, setContent, request }: C
           className="text-field is-code"
           aria-label={t("记忆内容", "Memory content")}
           spellCheck={false}
+          // What is typed while it is being saved would go with the editor.
+          readOnly={busy || confirmation !== null}
           onChange={(event) => setContent(event.target.value)}
         />
       </label>

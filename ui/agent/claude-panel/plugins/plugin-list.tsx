@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 import { filterPanelItems, type PanelItemDescription } from "#engine/remote/commands/filter-panel-items.ts";
+import { leaveText } from "#ui/store/app-store.ts";
 import { GrowingList } from "../../dialogs/growing-list.tsx";
 import { Entry, entryKey } from "../entries/entry.tsx";
 import type { ClaudePanelItem } from "../panel-records.ts";
@@ -13,16 +14,15 @@ interface PluginListProps extends ClaudePanel {
 }
 
 export const PluginList = ({ query, ...panel }: PluginListProps) => {
-  const { answered, latest, busy, request, setContent } = panel;
+  const { answered, latest, busy, request, unsaved } = panel;
   const [form, setForm] = useState<PluginCommand>(latest);
   const { items = noItems } = answered.result;
   const found = useMemo(() => filterPanelItems(items, query, describeItem), [items, query]);
-  const run = (command: PluginCommand): void => {
-    setForm(command);
-    // The text of one plugin must not stand under the name of another, should that not be read.
-    if (command.action === "configure") setContent("");
-    request(command);
-  };
+  const run = (command: PluginCommand): void =>
+    leaveText(unsaved && command.action === "configure", () => {
+      setForm(command);
+      request(command);
+    });
   return (
     <>
       <PluginManagementForm {...panel} form={form} onChange={setForm} />
