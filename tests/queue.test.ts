@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openAgent } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
@@ -8,40 +9,53 @@ beforeAll(async () => {
 });
 afterAll(() => world?.close());
 
-test.each(["Codex", "Claude Code"] as const)(
-  "what one writes goes along when %s goes on with what waits",
-  async (engine) => {
-    const { page, button, field, answer } = await openAgent(world, engine);
-    await field.fill("!long 1200 100");
-    await button("Send").tap();
-    await answer.getByText("The moon pulls the sea").first().waitFor();
-    await field.fill("Then the next: !long 3000 100");
-    await page.locator(".composer-send[title='Queue next turn']").tap();
-    await page.locator(".composer-queue li").waitFor();
+/** Notes what the send button would do, each time that this changes. */
+const noteSendButton = (page: Page) =>
+  page.evaluateHandle(() => {
+    const names: string[] = [];
+    const look = (): void => {
+      const name = document.querySelector<HTMLElement>(".composer-send")?.title ?? "";
+      if (names.at(-1) !== name) names.push(name);
+    };
+    new MutationObserver(look).observe(document.body, { subtree: true, childList: true, attributes: true });
+    return names;
+  });
 
-    await button("Side chat").tap();
-    const aside = page.getByRole("dialog", { name: "Side chat" });
-    await aside.getByRole("textbox").fill("Is it late?");
-    await aside.getByRole("button", { name: "Send" }).tap();
-    await aside.getByText("Claude").or(aside.getByText("Codex")).first().waitFor();
-    await aside.getByRole("textbox").fill("And how");
-    await aside.getByRole("button", { name: "Collapse" }).tap();
-    await field.fill("A long message");
-    const names = await page.evaluateHandle(() => {
-      const seen: string[] = [];
-      const look = () => {
-        const name = document.querySelector<HTMLElement>(".composer-send")?.title ?? "";
-        if (seen.at(-1) !== name) seen.push(name);
-      };
-      new MutationObserver(look).observe(document.body, { subtree: true, childList: true, attributes: true });
-      return seen;
-    });
+test.each(["Codex", "Claude Code"] as const)("what one writes goes along when %s goes on by itself", async (engine) => {
+  const { page, button, field } = await openAgent(world, engine);
+  const turns = page.locator(".detail-turn");
+  const waiting = page.locator(".composer-queue li");
+  const queue = page.locator(".composer-send[title='Queue next turn']");
+  // It works until its questions are answered.
+  await field.fill("!ask");
+  await button("Send").tap();
+  await page.getByRole("dialog").getByRole("button", { name: "Collapse" }).tap();
+  for (const [index, text] of ["!long 90000 100", "Sweep", "Dust", "Paint"].entries()) {
+    await field.fill(text);
+    await queue.tap();
+    await waiting.nth(index).waitFor();
+  }
+  const isFieldInReach = await page.locator(".node-detail-composer").evaluate((area) => {
+    area.scrollTop = 0;
+    const { bottom = Number.NaN } = area.querySelector(".composer-send")?.getBoundingClientRect() ?? {};
+    return bottom <= window.innerHeight;
+  });
+  expect(isFieldInReach).toBe(true);
 
-    await page.locator(".detail-turn").last().getByText("Then the next").waitFor();
-    expect(await field.inputValue()).toBe("A long message");
-    await page.locator(".composer-send[title='Queue next turn']").waitFor();
-    expect(await names.jsonValue()).toEqual(["Queue next turn"]);
-    await button("Expand side chat").tap();
-    expect(await aside.getByRole("textbox").inputValue()).toBe("And how");
-  },
-);
+  await button("Side chat").tap();
+  const aside = page.getByRole("dialog", { name: "Side chat" });
+  await aside.getByRole("textbox").fill("And how");
+  await page.keyboard.press("Escape");
+  await field.fill("A long message");
+  const names = await noteSendButton(page);
+  // As from another device.
+  await page.evaluate(async () => {
+    for (const { id } of await api.userInput.list()) await api.userInput.answer(id, null);
+  });
+
+  await turns.nth(1).waitFor();
+  await expect.poll(() => queue.isEnabled()).toBe(true);
+  expect([await field.inputValue(), await names.jsonValue()]).toEqual(["A long message", ["Queue next turn"]]);
+  await button("Expand side chat").tap();
+  expect(await aside.getByRole("textbox").inputValue()).toBe("And how");
+});
