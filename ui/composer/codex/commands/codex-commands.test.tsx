@@ -9,6 +9,7 @@ import { addPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
+import { adoptResumedTurn } from "#ui/store/streaming/remote-turns.ts";
 import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
 import { Composer } from "../../composer.tsx";
 import { resetComposer } from "../../reset-composer.ts";
@@ -71,6 +72,17 @@ test("an older app on the computer is told of before any question", async () => 
   await run("/init");
   screen.getByText("Update the execution computer to support review and compact.");
   expect(question()).toBeNull();
+});
+
+test("a dialog stays open when the agent goes on to its next card, until the user turns to another", async () => {
+  await openComposer();
+  await run("/status");
+  screen.getByRole("dialog");
+  await after(() => adoptResumedTurn("plan", "next", "Go on"));
+  expect(appStore.getState().selectedNodeId).toBe("next");
+  screen.getByRole("dialog");
+  await after(() => selectNode("other"));
+  expect(screen.queryByRole("dialog")).toBeNull();
 });
 
 test("a command makes a card below the selected one, but not when another was selected since", async () => {
