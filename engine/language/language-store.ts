@@ -1,6 +1,6 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { chooseLanguage, formerLanguageKey, type Language, languageKey } from "#engine/shared/language-choice.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 
 /** The language of this device. It belongs to no account and outlives every switch between them. */
 interface LanguageStore {

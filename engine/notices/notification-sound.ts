@@ -1,5 +1,5 @@
 import { wait } from "#engine/shared/async.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { NoticeKind } from "./conversation-notice.ts";
 
 export interface SoundOptions {

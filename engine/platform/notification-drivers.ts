@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 export type NotificationPermission = "prompt" | "prompt-with-rationale" | "granted" | "denied";
 
 export interface SystemNotification {

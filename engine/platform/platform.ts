@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { LocalNotificationDriver, PushDriver } from "./notification-drivers.ts";
 import type { SecureStore } from "./secure-store.ts";
 import type { SqliteConnection } from "./sqlite-connection.ts";

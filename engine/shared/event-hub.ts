@@ -1,3 +1,5 @@
+import type { Unsubscribe } from "./unsubscribe.ts";
+
 /** The engine's events and what each carries. One hub serves one account's workspace. */
 export interface EngineEvents {
   readonly nodeDelta: NodeDeltaEvent;
@@ -42,7 +44,6 @@ export class EventHub {
 }
 
 /** Ends a subscription: from then on the listener is not called. */
-export type Unsubscribe = () => void;
 
 interface Subscription {
   readonly listener: (event: EngineEvents[EngineEventName]) => void;

@@ -6,12 +6,20 @@ export const isPlainObject = (value: unknown): value is PlainObject =>
 
 /** The object itself, or the one that a JSON text holds; null for anything else. */
 export const plainObjectFrom = (value: unknown): PlainObject | null => {
-  if (typeof value !== "string") return isPlainObject(value) ? value : null;
+  const data = typeof value === "string" ? parseJson(value) : value;
+  return isPlainObject(data) ? data : null;
+};
+
+/** The value if it is an object with keys, else an empty one: for reading fields of data that may be anything. */
+export const plainObject = (value: unknown): PlainObject => (isPlainObject(value) ? value : {});
+
+/** The value that a JSON text holds; undefined for anything that is no valid JSON text. */
+export const parseJson = (text: unknown): unknown => {
+  if (typeof text !== "string") return undefined;
   try {
-    const parsed: unknown = JSON.parse(value);
-    return isPlainObject(parsed) ? parsed : null;
+    return JSON.parse(text);
   } catch {
-    return null;
+    return undefined;
   }
 };
 
@@ -31,6 +39,11 @@ export const isSameData = (first: unknown, second: unknown): boolean => {
   }
   return true;
 };
+
+/** The same for data that is stored as JSON, where the order of fields counts. */
+export const isSameJson = (one: unknown, other: unknown): boolean =>
+  one === other ||
+  (typeof one === "object" && typeof other === "object" && JSON.stringify(one) === JSON.stringify(other));
 
 const fieldCount = (object: PlainObject): number => {
   let count = 0;

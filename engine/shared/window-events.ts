@@ -1,5 +1,5 @@
-import type { Unsubscribe } from "./event-hub.ts";
 import type { ThemeSnapshot } from "./theme-choice.ts";
+import type { Unsubscribe } from "./unsubscribe.ts";
 
 /** The page has put on another look, and the phone's bars follow. */
 export const themeChangedEvent = "mossferry:theme-changed";

@@ -1,8 +1,7 @@
 import { newId } from "#engine/shared/identifiers.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
-import { plainObjectFrom } from "#engine/shared/plain-data.ts";
+import { plainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import type { CardAttachment } from "./records/attachment-record.ts";
-import { plainObject } from "./records/json-values.ts";
 
 /** What a deletion leaves on the device for its undo. */
 export interface UndoLeftovers {

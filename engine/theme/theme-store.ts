@@ -1,4 +1,3 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import type { pageStorage } from "#engine/shared/page-storage.ts";
 import {
   normalizeThemePreference,
@@ -7,6 +6,7 @@ import {
   type ThemeSnapshot,
   themeKey,
 } from "#engine/shared/theme-choice.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 
 export interface ThemeStore {
   /** The same object until something changes. */

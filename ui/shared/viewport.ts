@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 /** A rectangle in the pixels in which fixed elements are placed. */
 export interface Area {
   readonly left: number;

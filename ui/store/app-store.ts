@@ -1,7 +1,7 @@
 import { useCallback, useSyncExternalStore } from "react";
 import { createStore, useStore } from "zustand";
 import { pickText } from "#engine/language/language-store.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import {
   type AppDialogAnswer,
   type AppDialogRequest,

@@ -1,6 +1,5 @@
 import { clipUnits } from "#engine/shared/clip-text.ts";
-import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
-import { plainObject } from "#engine/store/records/json-values.ts";
+import { type PlainObject, plainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import {
   type MemoryScope,
   maxSummary,

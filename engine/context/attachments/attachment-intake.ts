@@ -3,7 +3,7 @@ import type { Platform } from "#engine/platform/platform.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { type Failure, failureText } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
-import { plainObject } from "#engine/store/records/json-values.ts";
+import { plainObject } from "#engine/shared/plain-data.ts";
 import { type MemoryAttachment, memoryFileAttachment } from "./agent-attachments.ts";
 import { maxAttachmentBytes, maxAttachments, maxAttachmentTotalBytes } from "./attachment-limits.ts";
 import type { PickedAttachment } from "./attachment-store.ts";

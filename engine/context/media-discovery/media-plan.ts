@@ -1,6 +1,5 @@
 import { clipUnits } from "#engine/shared/clip-text.ts";
-import { plainObjectFrom } from "#engine/shared/plain-data.ts";
-import { plainObject } from "#engine/store/records/json-values.ts";
+import { plainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import {
   isSameTerm,
   sanitizePlacementAnchor,

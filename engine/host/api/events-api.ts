@@ -1,4 +1,5 @@
-import type { EngineEventName, EngineEvents, Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { EngineEventName, EngineEvents } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 import type { WorkspaceServices } from "../services/workspace-services.ts";
 import { desktopOnly } from "./agents/desktop-only.ts";

@@ -1,5 +1,5 @@
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 
 export type NoticeListener = (notice: ConversationNotice) => void;
 

@@ -11,10 +11,10 @@ import type { LocalNotificationDriver, NotificationAction } from "#engine/platfo
 import type { Overlay } from "#engine/platform/platform.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { followedOpenings } from "#engine/shared/followed-openings.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import { NoticeOutlet, silenced } from "./notice-outlet.ts";
 import {

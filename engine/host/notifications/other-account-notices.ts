@@ -2,7 +2,7 @@ import type { AccountSummary } from "#engine/backend/session/session-manager.ts"
 import type { ConversationNotice, NoticeKind } from "#engine/notices/conversation-notice.ts";
 import { isNoticeRead, isToastCurrent } from "#engine/notices/notice-rules.ts";
 import { accountColor } from "#engine/shared/account-identity.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import { notifyListener } from "./notice-outlet.ts";
 

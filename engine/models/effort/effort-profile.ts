@@ -1,8 +1,13 @@
 import { ownField } from "#engine/shared/plain-data.ts";
 import { modelProxyProviderById } from "../built-in/provider-table.ts";
 import { matchesModelId, modelBaseName } from "../model-ids.ts";
-import type { CatalogReasoning } from "./effort-levels.ts";
-import { type EffortChoice, isEffortLevel, isReasoningOn, modelEffortKey } from "./effort-levels.ts";
+import {
+  type CatalogReasoning,
+  type EffortChoice,
+  isEffortLevel,
+  isReasoningOn,
+  modelEffortKey,
+} from "./effort-levels.ts";
 import {
   arkEffortProfile,
   builtInVendorEffort,

@@ -1,5 +1,5 @@
 import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Insets, PickedFile, PickerAnchor, SavedFile, TransferredFile } from "../platform.ts";
 
 /** The app's own plugins, as their native sides answer. */

@@ -2,8 +2,7 @@ import { type RemoteAttachment, validateAttachments } from "#engine/context/atta
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
-import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
-import { plainObject } from "#engine/store/records/json-values.ts";
+import { isPlainObject, type PlainObject, plainObject } from "#engine/shared/plain-data.ts";
 import { normalizeClaudeEffort, validateClaudeSelection } from "./agent-models.ts";
 import { validateClaudeBrowseRequest } from "./claude-commands.ts";
 import { type CommandPanelRequest, validateCommandPanelRequest } from "./codex-panels.ts";

@@ -1,10 +1,10 @@
 import { isBuiltInProviderId } from "#engine/models/built-in/provider-table.ts";
 import { clipCodePoints } from "#engine/shared/clip-text.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { parseJson } from "#engine/shared/plain-data.ts";
 import { normalizeBuiltInDefaults } from "../draft/normalize-built-in-defaults.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
-import { parseJson } from "../records/json-values.ts";
 import type { Change } from "../records/mutation-log.ts";
 import { expandModelPreferences, providerModelPairs, withSettings } from "../records/settings.ts";
 import { repairSettings } from "../records/settings-repair.ts";

@@ -1,8 +1,8 @@
 import { mergeInboxSetting } from "#engine/notices/conversation-inbox.ts";
 import { mergeFlagSetting } from "#engine/notices/flagged-cards.ts";
 import { mergeReadReceiptValue } from "#engine/notices/read-receipts.ts";
+import { isSameJson } from "#engine/shared/plain-data.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
-import { isSameJson } from "../records/json-values.ts";
 import type { Change } from "../records/mutation-log.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { type SettingRow, toCloudRow } from "./cloud-row.ts";

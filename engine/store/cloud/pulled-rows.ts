@@ -1,6 +1,5 @@
-import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { isPlainObject, parseJson, plainObject } from "#engine/shared/plain-data.ts";
 import { parseAttachmentList } from "../records/attachment-record.ts";
-import { parseJson, plainObject } from "../records/json-values.ts";
 import type { SettingKey, Settings } from "../records/settings.ts";
 import { readSetting } from "../records/settings-repair.ts";
 import { parseSourceLinks } from "../records/source-links.ts";

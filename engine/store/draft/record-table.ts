@@ -1,4 +1,4 @@
-import { isSameJson } from "../records/json-values.ts";
+import { isSameJson } from "#engine/shared/plain-data.ts";
 
 type KeyOf<Row> = (row: Row) => string | null;
 

@@ -4,8 +4,7 @@ import { createError } from "#engine/shared/failures.ts";
 import { providerKeyScope } from "../records/provider-scope.ts";
 import type { Provider, ProviderSecretMeta, WorkspaceState } from "../records/workspace-state.ts";
 import type { KeyChanges } from "./key-changes.ts";
-import type { KeyVault, ProviderKey } from "./key-vault.ts";
-import { secretMatches } from "./key-vault.ts";
+import { type KeyVault, type ProviderKey, secretMatches } from "./key-vault.ts";
 
 export type KeyReader = Pick<KeyVault, "read">;
 

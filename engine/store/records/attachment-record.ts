@@ -1,6 +1,6 @@
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { isUuid } from "#engine/shared/identifiers.ts";
-import { plainObject } from "./json-values.ts";
+import { plainObject } from "#engine/shared/plain-data.ts";
 
 export interface AttachmentMeta {
   readonly id: string;

@@ -1,8 +1,7 @@
 import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import { createError } from "#engine/shared/failures.ts";
-import type { PlainObject } from "#engine/shared/plain-data.ts";
+import { type PlainObject, parseJson, plainObject } from "#engine/shared/plain-data.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
-import { parseJson, plainObject } from "./json-values.ts";
 import type { Memory } from "./workspace-state.ts";
 
 export type MemoryScope = "canvas" | "project" | "user";

@@ -1,5 +1,5 @@
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
-import { plainObject } from "./json-values.ts";
+import { plainObject } from "#engine/shared/plain-data.ts";
 
 /** What a card stores of its turn: token counts, the app's own notes, and marks. Keys unknown here are carried along. */
 export interface NodeUsage extends TokenUsage {

@@ -1,8 +1,8 @@
 import { commonsHost, wikimediaThumbHost, wikimediaUploadHost } from "#engine/shared/build-settings.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import type { SourceLink } from "#engine/shared/event-hub.ts";
+import { plainObject } from "#engine/shared/plain-data.ts";
 import { normalizePublicHttpsUrl } from "#engine/shared/public-urls.ts";
-import { plainObject } from "./json-values.ts";
 import { parseSourceLinks } from "./source-links.ts";
 
 /** A picture of an answer. Only files of one public collection are ever shown, each with its page there. */

@@ -7,8 +7,8 @@ import {
 import { mergeConversationInbox } from "#engine/notices/conversation-inbox.ts";
 import { readFlags } from "#engine/notices/flagged-cards.ts";
 import { mergeReadReceiptMaps } from "#engine/notices/read-receipts.ts";
+import { plainObject } from "#engine/shared/plain-data.ts";
 import { normalizeThemePreference } from "#engine/shared/theme-choice.ts";
-import { plainObject } from "./json-values.ts";
 import {
   defaultSettings,
   isModelPreference,

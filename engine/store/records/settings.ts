@@ -3,7 +3,7 @@ import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ConversationInbox } from "#engine/notices/conversation-inbox.ts";
 import type { FlaggedCards } from "#engine/notices/flagged-cards.ts";
 import type { ReadReceipts } from "#engine/notices/read-receipts.ts";
-import { isSameJson, plainObject } from "./json-values.ts";
+import { isSameJson, plainObject } from "#engine/shared/plain-data.ts";
 
 export interface Settings {
   /** Null or the built-in dictation's id means built-in dictation. */

@@ -1,8 +1,7 @@
 import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import { ObjectDatabase, requestToPromise } from "#engine/platform/object-database.ts";
 import { failureText } from "#engine/shared/failures.ts";
-import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
-import { plainObject } from "../records/json-values.ts";
+import { isPlainObject, type PlainObject, plainObject } from "#engine/shared/plain-data.ts";
 import { emptyWorkspaceState, type WorkspaceState } from "../records/workspace-state.ts";
 import type { StateStorage } from "../repository/state-storage.ts";
 import { mergeOlderWork } from "./older-work.ts";

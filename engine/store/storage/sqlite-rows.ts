@@ -1,7 +1,6 @@
 import type { SqliteRow, SqliteStatement, SqliteValue } from "#engine/platform/sqlite-connection.ts";
-import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
+import { isPlainObject, type PlainObject, parseJson, plainObject } from "#engine/shared/plain-data.ts";
 import { slicesByWeight } from "#engine/shared/slices.ts";
-import { parseJson, plainObject } from "../records/json-values.ts";
 import { storableText } from "../records/storable-text.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { recordChanges } from "./record-changes.ts";

@@ -1,10 +1,9 @@
 import { sanitizeBundledModelCache } from "#engine/models/catalog/model-cache.ts";
 import { desktopNotificationSettings } from "#engine/notices/notice-rules.ts";
-import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
+import { type PlainObject, parseJson, plainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { textOf, timeOf } from "../cloud/pulled-rows.ts";
 import { normalizeProviderSecrets } from "../provider-key-vault.ts";
 import type { CardAttachment } from "../records/attachment-record.ts";
-import { parseJson, plainObject } from "../records/json-values.ts";
 import { defaultSettings, type Settings } from "../records/settings.ts";
 import { parseSourceLinks } from "../records/source-links.ts";
 import {

@@ -1,8 +1,8 @@
 import type { NodeChange } from "@xyflow/react";
 import { createStore, type StoreApi } from "zustand";
 import { subscribeLanguage } from "#engine/language/language-store.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { GuideFocusRequest } from "#engine/shared/window-events.ts";
 import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import { appStore } from "#ui/store/app-store.ts";

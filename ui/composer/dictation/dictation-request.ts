@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 
 /** One dictation, from the press that begins it to its text in the draft. */
 export interface DictationRequest {

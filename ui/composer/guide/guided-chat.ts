@@ -1,5 +1,5 @@
 import { useLayoutEffect } from "react";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { type GuidePrefill, onWindowEvent } from "#engine/shared/window-events.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import type { AppState } from "#ui/store/app-state.ts";

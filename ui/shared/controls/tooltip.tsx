@@ -10,7 +10,7 @@ import {
   useState,
 } from "react";
 import { createPortal } from "react-dom";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { useOutsidePress } from "../dismiss/use-outside-press.ts";
 import { createTooltipGestures } from "./tooltip-gestures.ts";
 import { placeTooltip } from "./tooltip-placement.ts";

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { isTextSelected } from "../event-targets.ts";
 import { swallowGhostClick } from "./ghost-click.ts";
 import { isCloseSwipe, isSwipeCancel } from "./swipe-gestures.ts";

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo, useState } from "react";
 import { overlayRemoteTurns } from "#engine/remote/devices/remote-turns.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { GeneratingCanvasTracker, type GeneratingCard } from "./generating-cards.ts";

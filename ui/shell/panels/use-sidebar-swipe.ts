@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { flushSync } from "react-dom";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { swallowGhostClick } from "#ui/shared/gestures/ghost-click.ts";
 import { isCloseSwipe, isOpenSwipe, isSwipeCancel } from "#ui/shared/gestures/swipe-gestures.ts";
 import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";

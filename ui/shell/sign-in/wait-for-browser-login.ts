@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { onWindowEvent } from "#engine/shared/window-events.ts";
 
 export interface BrowserLoginWait {

@@ -1,6 +1,7 @@
 import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import type { AttachmentIssue } from "#engine/shared/event-hub.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
+import { parseJson } from "#engine/shared/plain-data.ts";
 import { isAttachmentIntact, verifyAttachmentContent } from "#engine/store/records/attachment-content.ts";
 import {
   type CardAttachment,
@@ -9,7 +10,6 @@ import {
   parseAttachmentRecord,
   type StoredAttachment,
 } from "#engine/store/records/attachment-record.ts";
-import { parseJson } from "#engine/store/records/json-values.ts";
 import { requireCurrent, type SyncedFiles, type SyncSession } from "../sync-session.ts";
 import { AttachmentRecovery, downloadAttachmentObject, objectPath } from "./attachment-recovery.ts";
 import { findCloudVersion } from "./cloud-copies.ts";

@@ -1,5 +1,4 @@
-import type { CloudRow } from "#engine/store/cloud/cloud-row.ts";
-import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
+import { type CloudRow, syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import { isMergedSettingKey } from "#engine/store/cloud/merged-settings.ts";
 import type { PendingRow, ProviderSecretUpload } from "#engine/store/cloud/sync-snapshot.ts";
 import { inOrderOfUpload } from "#engine/store/cloud/upload-order.ts";

@@ -1,5 +1,4 @@
-import type { PlainObject } from "#engine/shared/plain-data.ts";
-import { plainObject } from "#engine/store/records/json-values.ts";
+import { type PlainObject, plainObject } from "#engine/shared/plain-data.ts";
 import { cleanMediaText } from "#engine/store/records/response-media.ts";
 import { cleanMetadataText, withoutTags } from "../text/media-text.ts";
 

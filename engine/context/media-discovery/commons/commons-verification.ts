@@ -1,6 +1,5 @@
 import { commonsHost } from "#engine/shared/build-settings.ts";
-import { ownField, type PlainObject } from "#engine/shared/plain-data.ts";
-import { plainObject } from "#engine/store/records/json-values.ts";
+import { ownField, type PlainObject, plainObject } from "#engine/shared/plain-data.ts";
 import {
   normalizeCommonsFilePageUrl,
   normalizeCommonsUploadUrl,

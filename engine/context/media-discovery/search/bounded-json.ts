@@ -1,5 +1,5 @@
+import { parseJson } from "#engine/shared/plain-data.ts";
 import { readBodyWithin } from "#engine/shared/response-body.ts";
-import { parseJson } from "#engine/store/records/json-values.ts";
 
 const maxJsonBytes = 1_000_000;
 

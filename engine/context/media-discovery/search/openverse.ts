@@ -1,6 +1,5 @@
 import { openverseApiHost } from "#engine/shared/build-settings.ts";
-import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
-import { plainObject } from "#engine/store/records/json-values.ts";
+import { isPlainObject, type PlainObject, plainObject } from "#engine/shared/plain-data.ts";
 import type { Budget } from "../budget.ts";
 import type { MediaSubject } from "../media-plan.ts";
 import { isSameTerm, sanitizeSearchQuery } from "../text/media-text.ts";

@@ -1,5 +1,5 @@
 import { clipUnits } from "#engine/shared/clip-text.ts";
-import { plainObject } from "#engine/store/records/json-values.ts";
+import { plainObject } from "#engine/shared/plain-data.ts";
 import { cleanMediaText } from "#engine/store/records/response-media.ts";
 import { containsSensitiveText } from "./sensitive-text.ts";
 

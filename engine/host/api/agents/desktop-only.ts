@@ -1,6 +1,6 @@
 import { desktopFailures } from "#engine/language/failures/desktop-failures.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { failureText } from "#engine/shared/failures.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 
 const returns =
   <const Result>(result: Result) =>

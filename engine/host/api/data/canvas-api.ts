@@ -1,7 +1,7 @@
 import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
 import type { CanvasView } from "#engine/shared/event-hub.ts";
 import { createError } from "#engine/shared/failures.ts";
-import { plainObject } from "#engine/store/records/json-values.ts";
+import { plainObject } from "#engine/shared/plain-data.ts";
 import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import type { CardPlacement } from "#engine/store/repository/card-operations.ts";
 import type { WorkspaceServices } from "../../services/workspace-services.ts";

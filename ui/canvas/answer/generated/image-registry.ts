@@ -1,5 +1,5 @@
 import { createContext, use, useCallback, useId, useLayoutEffect, useSyncExternalStore } from "react";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 
 /** The pictures that one answer shows, in the order in which they arrived. */
 export interface ImageRegistry {

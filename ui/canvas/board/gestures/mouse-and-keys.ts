@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Board } from "../board.ts";
 import { revealCard } from "../view/reveal.ts";
 import { cardAround, isGround, liesOnCanvas, pointedCard } from "./board-targets.ts";

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { liesIn } from "#ui/shared/event-targets.ts";
 import { swallowGhostClick } from "#ui/shared/gestures/ghost-click.ts";
 import type { Board } from "../board.ts";

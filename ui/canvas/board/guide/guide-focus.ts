@@ -1,5 +1,5 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { type GuideFocusRequest, onWindowEvent, sendWindowEvent } from "#engine/shared/window-events.ts";
 import type { Board } from "../board.ts";
 import type { Rect, Viewport } from "../view/view-geometry.ts";

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNodes, boundsOf } from "../cards/board-nodes.ts";

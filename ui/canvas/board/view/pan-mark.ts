@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Board } from "../board.ts";
 
 const restMs = 200;

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Size } from "#engine/store/records/workspace-state.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNode, tallestOrdinaryCard } from "../cards/board-nodes.ts";

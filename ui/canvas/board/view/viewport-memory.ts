@@ -1,6 +1,6 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Board } from "../board.ts";
 import { maxZoom, minZoom, type Viewport } from "./view-geometry.ts";
 

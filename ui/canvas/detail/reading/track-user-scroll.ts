@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { isTextSelected, liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 import type { Direction, ReadingPosition } from "./reading-position.ts";
 

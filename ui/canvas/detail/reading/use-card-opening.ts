@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { shouldFollowSentNode } from "#ui/store/card-choice.ts";

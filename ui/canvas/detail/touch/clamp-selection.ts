@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { elementAt, liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 
 const blockSelector = ".markdown-body, .select-text";

@@ -1,5 +1,5 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from "react";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { liesIn, textFieldSelector } from "#ui/shared/event-targets.ts";
 import { visibleHeight } from "#ui/shared/viewport.ts";
 

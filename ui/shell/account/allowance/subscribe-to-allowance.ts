@@ -1,6 +1,6 @@
 import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
 import { messageOf } from "#engine/shared/errors.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 
 /** The account's budget, or why there is none. */
 export type Allowance = UsageBudget | "unread" | "failed" | "not-deployed";

@@ -1,6 +1,6 @@
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { isNoticeRead, shouldToastNotice } from "#engine/notices/notice-rules.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { afterFourFrames } from "#ui/shared/frame-delay.ts";
 import { soundNotice } from "#ui/store/account/notice-sound.ts";
 import type { AppState } from "#ui/store/app-state.ts";

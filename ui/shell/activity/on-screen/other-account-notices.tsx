@@ -3,7 +3,7 @@ import type { AccountNoticeItem, NoticeSound } from "#engine/host/notifications/
 import { useLanguage } from "#engine/language/use-language.ts";
 import { noticeText } from "#engine/notices/conversation-notice.ts";
 import { playNotificationSound } from "#engine/notices/notification-sound.ts";
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { closeModalDialogs } from "#ui/shared/dismiss/dismiss-stack.ts";
 import { startPolling } from "#ui/shared/requests/start-polling.ts";
 import { shareStructure } from "#ui/store/structural-sharing.ts";

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { type GuideScene, isAnswerStage } from "../../guide-scene.ts";
 import { sharedArea } from "../geometry/areas.ts";
 import { rideAboveCard, ridingWidth, spotAboveCard } from "../geometry/ride-above-card.ts";

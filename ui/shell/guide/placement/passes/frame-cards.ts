@@ -1,5 +1,5 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { type GuideFocusRequest, onWindowEvent, sendWindowEvent } from "#engine/shared/window-events.ts";
 import { afterTwoFrames } from "#ui/shared/frame-delay.ts";
 import { type GuideScene, isAnswerStage, isHandingOver } from "../../guide-scene.ts";

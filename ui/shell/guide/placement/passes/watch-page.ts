@@ -1,4 +1,4 @@
-import type { Unsubscribe } from "#engine/shared/event-hub.ts";
+import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { subscribeToViewport } from "#ui/shared/viewport.ts";
 
 /** Between two looks, in milliseconds: soon enough for the eye, and rare enough for a page that stands still. */
