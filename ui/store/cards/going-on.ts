@@ -40,14 +40,17 @@ export const newestBelow = (state: AppState, known: Cards): string | null => {
   if (nodes === known) return selectedNodeId;
   const hidden = hiddenByPendingDeletes(nodes, currentCanvasId, pendingNodeDeletes);
   const isNew = (card: Card): boolean => !known.has(card.id) && !hidden.has(card.id) && isCreatedByAgent(card);
-  const created = new Set([...nodes.values()].filter(isNew));
-  let newest = selectedNodeId;
-  for (;;) {
-    const next = [...created].find(({ parentId }) => parentId === newest);
-    if (!next) return newest;
-    created.delete(next);
-    newest = next.id;
+  const nextIds = new Map<string | null, string>();
+  for (const card of nodes.values()) {
+    if (isNew(card) && !nextIds.has(card.parentId)) nextIds.set(card.parentId, card.id);
   }
+  let newest = selectedNodeId;
+  for (let next = nextIds.get(newest); next !== undefined; next = nextIds.get(newest)) {
+    // Cards that name each other as parents must not keep it going.
+    nextIds.delete(newest);
+    newest = next;
+  }
+  return newest;
 };
 
 /** And not by a message that was sent from here. */
