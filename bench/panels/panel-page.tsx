@@ -1,10 +1,10 @@
 import { createRoot } from "react-dom/client";
 import { setLanguage } from "#engine/language/language-store.ts";
-import { claudeRemoteCommands } from "#engine/remote/commands/claude-commands.ts";
+import { claudePanelCommands } from "#engine/remote/commands/claude-command-kinds.ts";
 import { codexPanelCommands } from "#engine/remote/commands/codex-panels.ts";
 import { wait } from "#engine/shared/async.ts";
 import { useClaudeCommandPanel } from "#ui/agent/claude-panel/use-claude-command-panel.tsx";
-import { useNativeCommandPanel } from "#ui/agent/codex-panel/use-native-command-panel.tsx";
+import { useCodexCommandPanel } from "#ui/agent/codex-panel/use-codex-command-panel.tsx";
 import { useClaudeInfoPanel } from "#ui/agent/dialogs/claude-info-panel.tsx";
 import { useReviewDialog } from "#ui/agent/dialogs/review-dialog.tsx";
 import { useStatusDialog } from "#ui/agent/dialogs/status-dialog.tsx";
@@ -31,7 +31,7 @@ const ask = async (): Promise<unknown> => {
 
 const useDialogs = () => ({
   claude: useClaudeCommandPanel("card", ask),
-  codex: useNativeCommandPanel("card", ask),
+  codex: useCodexCommandPanel("card", ask),
   info: useClaudeInfoPanel("card", ask),
   status: useStatusDialog("Codex", "card", [{ label: "Model", value: "gpt-5.5-codex" }]),
   review: useReviewDialog("card", ask),
@@ -116,7 +116,7 @@ globalThis.openAndCloseAll = async (times) => {
   answer = { items: [{ id: "1", title: "Gauge" }] };
   const openers = [
     ...codexPanelCommands.map((command) => () => dialogs.codex.open(command)),
-    ...claudeRemoteCommands.map((command) => () => dialogs.claude.open(command, "")),
+    ...claudePanelCommands.map((command) => () => dialogs.claude.open(command, "")),
     () => dialogs.info.open("context", "all"),
     () => dialogs.status.open(),
     () => dialogs.review.open(),

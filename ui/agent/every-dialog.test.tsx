@@ -4,13 +4,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { claudePanelCode, useClaudeCommandPanel } from "./claude-panel/use-claude-command-panel.tsx";
-import { nativePanelCode, useNativeCommandPanel } from "./codex-panel/use-native-command-panel.tsx";
+import { codexPanelCode, useCodexCommandPanel } from "./codex-panel/use-codex-command-panel.tsx";
 import { useClaudeInfoPanel } from "./dialogs/claude-info-panel.tsx";
 import { useReviewDialog } from "./dialogs/review-dialog.tsx";
 import { useStatusDialog } from "./dialogs/status-dialog.tsx";
 import { renderDialog } from "./testing/render-dialog.tsx";
 
-await Promise.all([claudePanelCode.load(), nativePanelCode.load()]);
+await Promise.all([claudePanelCode.load(), codexPanelCode.load()]);
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -38,7 +38,7 @@ const dialogs = {
     return () => dialog().open("context", "all");
   },
   "Codex's panels": () => {
-    const { dialog } = renderDialog((card) => useNativeCommandPanel(card, ask));
+    const { dialog } = renderDialog((card) => useCodexCommandPanel(card, ask));
     return () => dialog().open("mcp");
   },
   "Claude Code's panels": () => {

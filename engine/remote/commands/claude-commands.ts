@@ -1,7 +1,8 @@
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
-import { isPlainObject, ownField } from "#engine/shared/plain-data.ts";
+import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { claudePanelActions } from "./claude-command-kinds.ts";
 import { assertCommandLanguage } from "./panel-labels.ts";
 import { assert, isOneOf, isPlainText, isWholeNumber } from "./value-checks.ts";
 
@@ -22,113 +23,8 @@ export interface ClaudeCommand {
 
 const commandScopes = ["user", "project", "local"] as const;
 
-/** The slash commands that the phone runs on a computer, each with what it can do there. The first is the default. */
-const actionsByCommand = {
-  mcp: ["list", "reconnect", "enable", "disable", "login", "login-status", "login-submit", "login-cancel"],
-  plugin: [
-    "list",
-    "available",
-    "details",
-    "install",
-    "enable",
-    "disable",
-    "update",
-    "uninstall",
-    "configure",
-    "marketplace-list",
-    "marketplace-add",
-    "marketplace-remove",
-    "marketplace-update",
-  ],
-  hooks: ["list"],
-  memory: ["list", "read", "save", "enable", "disable"],
-  diff: ["list"],
-  export: ["list"],
-  "output-style": ["list", "select"],
-  "reload-plugins": ["list"],
-  "reload-skills": ["list"],
-  tasks: ["list", "output", "stop"],
-  import: ["list", "apply"],
-  advisor: ["list", "select"],
-  autocompact: ["list", "select"],
-  "usage-credits": ["list", "request"],
-  design: ["list", "consent", "revoke"],
-  insights: ["list", "generate", "poll", "cancel"],
-  "list-agents": ["list"],
-} as const satisfies Readonly<Record<string, readonly string[]>>;
-
-export type ClaudeRemoteCommand = keyof typeof actionsByCommand;
-export const claudeRemoteCommands = Object.keys(actionsByCommand) as readonly ClaudeRemoteCommand[];
-
 /** Asks a computer for all the commands it has. */
 const catalogCommand = "catalog";
-
-/** Commands that whoever types them is told are gone: the app has controls for what they did. */
-export const claudeRemovedCommands: readonly string[] = [
-  "recap",
-  "extra-usage",
-  "cancel",
-  "mention",
-  "resume",
-  "rename",
-  "new",
-  "clear",
-  "reset",
-  "setting",
-  "settings",
-  "config",
-  "theme",
-  "agents",
-  "review",
-  "skills",
-  "btw",
-];
-
-/** Commands that the app has in another form, or that make no sense from afar. */
-export const hiddenClaudeCommands: readonly string[] = [
-  ...claudeRemovedCommands,
-  "copy",
-  "cost",
-  "stats",
-  "step",
-  "stop",
-  "model",
-  "permission",
-  "permissions",
-  "allowed-tools",
-  "approvals",
-  "effort",
-  "fast",
-  "goal",
-  "plan",
-  "batch",
-  "loop",
-  "proactive",
-  "login",
-  "logout",
-  "branch",
-  "fork",
-  "background",
-  "bg",
-  "terminal-setup",
-  "tui",
-  "desktop",
-  "app",
-  "mobile",
-  "ios",
-  "android",
-  "exit",
-  "quit",
-  "keybindings",
-  "vim",
-  "focus",
-  "color",
-  "statusline",
-  "heapdump",
-  "workflow-launch-exec",
-  "design-consent",
-  "design-revoke",
-];
 
 export const claudeBrowseKinds = [
   "command",
@@ -161,8 +57,7 @@ export interface ClaudeBrowseRequest {
 export function validateClaudeCommand(value: unknown): asserts value is ClaudeCommand {
   const command = isPlainObject(value) ? value : {};
   const { name, language, acceptCommand, scope } = command;
-  const actions: readonly string[] | undefined =
-    name === catalogCommand ? ["list"] : typeof name === "string" ? ownField(actionsByCommand, name) : undefined;
+  const actions = name === catalogCommand ? ["list"] : typeof name === "string" ? claudePanelActions(name) : undefined;
   assert(actions, "Unsupported Claude command");
   assertCommandLanguage(language);
   assert(acceptCommand === undefined || isConfirmation(command), "Invalid plugin command confirmation");
@@ -202,24 +97,3 @@ function assertBrowseRequest(value: unknown): asserts value is ClaudeBrowseReque
   if (kind === "command") validateClaudeCommand(command);
   else assert(command === undefined, "Unexpected command");
 }
-
-/** A command as a computer's catalogue lists it. */
-export interface ListedClaudeCommand {
-  readonly name: string;
-  readonly aliases?: readonly string[] | undefined;
-  readonly description?: string | undefined;
-  readonly argumentHint?: string | undefined;
-}
-
-/** Those of a computer's commands that the phone may show. */
-export const visibleClaudeCommands = <Command extends ListedClaudeCommand>(
-  commands: readonly Command[],
-  extraHidden: readonly string[] = [],
-): readonly Command[] => {
-  const hidden = new Set([...hiddenClaudeCommands, ...extraHidden]);
-  return commands
-    .filter(({ name }) => !name.startsWith("_") && !hidden.has(name))
-    .map((command) =>
-      command.aliases ? { ...command, aliases: command.aliases.filter((alias) => !hidden.has(alias)) } : command,
-    );
-};

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { claudeRemoteCommands, hiddenClaudeCommands, visibleClaudeCommands } from "./claude-commands.ts";
 import { parseClaudeSlashArguments, splitCommandArguments } from "./claude-slash.ts";
 
 const mcpUsage = "Usage: /mcp [reconnect <server|all>|enable|disable [server|all]]";
@@ -50,15 +49,4 @@ test.each<[string, readonly string[] | null]>([
 ])("%j splits into %j", (text, words) => {
   if (words) expect(splitCommandArguments(text)).toEqual(words);
   else expect(() => splitCommandArguments(text)).toThrow("Unclosed quote or escape in command arguments");
-});
-
-test("a computer's own and hidden commands are not shown", () => {
-  const commands = [
-    { name: "_internal" },
-    { name: "clear" },
-    { name: "mcp", aliases: ["settings", "servers"] },
-    { name: "x" },
-  ];
-  expect(visibleClaudeCommands(commands, ["x"])).toEqual([{ name: "mcp", aliases: ["servers"] }]);
-  expect(claudeRemoteCommands.filter((name) => hiddenClaudeCommands.includes(name))).toEqual([]);
 });

@@ -22,6 +22,11 @@ export const codexPanelCommands = [
 ] as const;
 export type CodexPanelCommand = (typeof codexPanelCommands)[number];
 
+/** Those that the composer's menu has. The others belong to buttons. */
+export const offeredCodexPanels = codexPanelCommands.filter((name) => name !== "stop" && name !== "voice");
+export type OfferedCodexCommand =
+  (typeof offeredCodexPanels)[number] | "help" | "init" | "review" | "compact" | "status";
+
 export const panelActions = [
   "read",
   "reload",

@@ -10,16 +10,16 @@ import { EntryList } from "./entries/entry-list.tsx";
 import { ImportList } from "./entries/import-list.tsx";
 import { panelControls } from "./panel-controls.tsx";
 import { PluginList } from "./plugins/plugin-list.tsx";
-import { type ClaudeCommandsOptions, type ClaudePanel, useClaudeCommands } from "./use-claude-commands.ts";
+import { type ClaudePanel, type ClaudePanelOptions, useClaudePanel } from "./use-claude-panel.ts";
 import "./claude-panel.css";
 
-interface ClaudeCommandPanelProps extends ClaudeCommandsOptions {
+interface ClaudeCommandPanelProps extends ClaudePanelOptions {
   readonly onClose: () => void;
 }
 
 export const ClaudeCommandPanel = ({ onClose, ...options }: ClaudeCommandPanelProps) => {
   const { t } = useLanguage();
-  const panel = useClaudeCommands(options);
+  const panel = useClaudePanel(options);
   const [query, setQuery] = useState("");
   const { name } = options.firstCommand;
   const isPlugin = name === "plugin";

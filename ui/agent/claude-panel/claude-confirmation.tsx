@@ -2,7 +2,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { commandPanelLabel } from "#engine/remote/commands/panel-labels.ts";
 import { ConfirmBox } from "#ui/shared/panel/confirm-box.tsx";
 import { ImportScope, selectedImports } from "./entries/import-list.tsx";
-import type { ClaudePanel } from "./use-claude-commands.ts";
+import type { ClaudePanel } from "./use-claude-panel.ts";
 
 /** Says what is to be done on the computer, and waits. */
 export const ClaudeConfirmation = ({ confirmation, answered, busy, confirm, cancel }: ClaudePanel) => {

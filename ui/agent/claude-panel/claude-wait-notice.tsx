@@ -2,7 +2,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { WaitBox } from "#ui/shared/panel/wait-box.tsx";
 import { OperationWaitNotice } from "../dialogs/operation-wait-notice.tsx";
 import { stripMarketplaceSuffix } from "./plugins/merge-plugin-result.ts";
-import type { ClaudePanel } from "./use-claude-commands.ts";
+import type { ClaudePanel } from "./use-claude-panel.ts";
 
 /** Only work on plugins takes so long that one wants to know what it is. */
 export const ClaudeWaitNotice = ({ latest, answered }: ClaudePanel) => {

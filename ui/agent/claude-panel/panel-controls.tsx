@@ -2,7 +2,7 @@ import { type ComponentType, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { commandPanelLabel } from "#engine/remote/commands/panel-labels.ts";
 import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
-import type { ClaudePanel } from "./use-claude-commands.ts";
+import type { ClaudePanel } from "./use-claude-panel.ts";
 
 const McpControls = ({ busy, request }: ClaudePanel) => {
   const { language, t } = useLanguage();

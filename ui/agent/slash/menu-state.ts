@@ -48,11 +48,11 @@ export const toggleCommand = (text: string, { saved }: MenuState): MenuState => 
 const takesDraft: readonly string[] = ["plan", "goal", "rename"];
 
 export const pickCommand = (
-  { name, native }: { readonly name: string; readonly native?: true | undefined },
+  { name, isMessage }: { readonly name: string; readonly isMessage?: true | undefined },
   { saved }: MenuState,
 ): MenuState => {
   const draft = saved?.trimStart().startsWith("/") ? null : saved;
-  const joinsDraft = draft !== null && (native === true || takesDraft.includes(name));
+  const joinsDraft = draft !== null && (isMessage === true || takesDraft.includes(name));
   return {
     ...closedMenu,
     text: joinsDraft ? `/${name} ${draft}` : `/${name} `,

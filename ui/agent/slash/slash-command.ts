@@ -1,15 +1,15 @@
 import { findCommand, parseSlashCommand, wordsOf } from "./slash-parse.ts";
 
 /** A command that the composer of an agent offers. */
-export type SlashCommand = NativeCommand | AppCommand;
+export type SlashCommand = MessageCommand | AppCommand;
 
 /** The agent understands it by itself: what is typed goes out as an ordinary message. */
-interface NativeCommand extends DescribedCommand {
-  readonly native: true;
+interface MessageCommand extends DescribedCommand {
+  readonly isMessage: true;
 }
 
 interface AppCommand extends DescribedCommand {
-  readonly native?: undefined;
+  readonly isMessage?: undefined;
   /** Picking it in the menu runs it at once. */
   readonly openOnSelect?: boolean;
   /**
@@ -40,10 +40,10 @@ export interface CommandTexts {
 
 export interface CommandLists {
   readonly commands: readonly SlashCommand[];
-  /** Words that are answered with the news that they are gone, besides those that no agent has here. */
-  readonly removedCommands?: readonly string[];
-  /** Words that go to the agent whatever else is said of them. */
-  readonly nativeCommands?: readonly string[];
+  /** Words that are answered with the news that they are gone. */
+  readonly removedCommands: readonly string[];
+  /** Words that go to the agent though they are none of the commands. */
+  readonly messageWords?: readonly string[];
 }
 
 /** What becomes of a draft when it is sent. */
@@ -56,33 +56,15 @@ export type CommandChoice =
 const message: CommandChoice = { kind: "message" };
 
 export const chooseCommand = (text: string, lists: CommandLists): CommandChoice => {
-  const { commands, removedCommands = [], nativeCommands = [] } = lists;
+  const { commands, removedCommands, messageWords = [] } = lists;
   const typed = parseSlashCommand(text);
-  if (!typed || nativeCommands.includes(typed.name)) return message;
+  if (!typed || messageWords.includes(typed.name)) return message;
   const { name, args } = typed;
-  if (replacedCommands.includes(name) || removedCommands.includes(name)) return { kind: "removed", name };
+  if (removedCommands.includes(name)) return { kind: "removed", name };
   const command = findCommand(commands, name);
   if (!command) return { kind: "unknown", name, args };
-  return command.native ? message : { kind: "run", run: command.run, args };
+  return command.isMessage ? message : { kind: "run", run: command.run, args };
 };
-
-/** The composers have controls for these. */
-const replacedCommands: readonly string[] = [
-  "batch",
-  "loop",
-  "copy",
-  "fast",
-  "goal",
-  "plan",
-  "step",
-  "stop",
-  "model",
-  "permission",
-  "permissions",
-  "effort",
-  "approvals",
-  "allowed-tools",
-];
 
 /** Those that the draft may become. With arguments it is none of them any more. */
 export const matchingCommands = (text: string, commands: readonly SlashCommand[]): readonly SlashCommand[] => {

@@ -41,8 +41,8 @@ const Composer = ({ commands, engine = "claude-code", card = "first card" }: Com
     scope: "canvas",
     disabled: false,
     draft: { key: card, text: text.startsWith("/") ? text : "", read: () => drafts.get(card) ?? "", write },
-    removedCommands: ["clear"],
-    nativeCommands: ["loop"],
+    removedCommands: ["clear", "permissions"],
+    messageWords: ["loop"],
   });
   const { label = "Send", disabled = false, act: run } = menu.sendAction ?? {};
   return (
@@ -77,7 +77,7 @@ const offered = () => screen.queryAllByRole("option").map((option) => option.que
 const status = () => screen.queryByRole("status")?.textContent;
 
 const quiet: SlashCommand = { name: "context", aliases: ["ctx"], openOnSelect: true, run: () => undefined };
-const sent: SlashCommand = { name: "doctor", native: true };
+const sent: SlashCommand = { name: "doctor", isMessage: true };
 
 test("the menu follows what is typed, and gives back what it has put aside", async () => {
   open({ commands: [quiet, { name: "compact", run: () => undefined }, sent] });
@@ -109,7 +109,7 @@ test("the menu follows what is typed, and gives back what it has put aside", asy
 test.each(["PR-Check", "潮汐"])(
   "a command that the user has named %s is offered and sent like any other",
   async (name) => {
-    open({ commands: [{ name, native: true }] });
+    open({ commands: [{ name, isMessage: true }] });
     type(`/${name.slice(0, 1)}`.toLowerCase());
     expect(offered()).toEqual([`/${name}`]);
     await key("Tab");
@@ -206,7 +206,7 @@ test("who leaves a card in the middle of a command finds there what was written 
 
 test.each(["en", "zh-CN"] as const)("a search for a command finds what is about it, in %s", async (language) => {
   setLanguage(language);
-  const names = [...commandHelp.keys()].filter((name) => name !== "help");
+  const names = Object.keys(commandHelp).filter((name) => name !== "help");
   open({ commands: names.map((name) => ({ name, run: () => undefined })) });
   type("/help /Compact");
   await press(language === "en" ? "Run command" : "执行命令");

@@ -127,7 +127,7 @@ export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMen
   };
 
   const pick = (command: SlashCommand): void => {
-    if (command.native || !command.openOnSelect) changeAndFocus(pickCommand(command, menu));
+    if (command.isMessage || !command.openOnSelect) changeAndFocus(pickCommand(command, menu));
     else {
       // Should it fail, its name may stay in the draft, with nothing more to offer.
       setMenu({ ...menu, picked: command.name });

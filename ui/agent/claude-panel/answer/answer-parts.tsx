@@ -4,7 +4,7 @@ import { DiffViewer } from "../../dialogs/diff/diff-viewer.tsx";
 import { PanelLinks } from "../../dialogs/panel-links.tsx";
 import type { ClaudeCommandResult } from "../panel-records.ts";
 import { InstallApproval } from "../plugins/install-approval.tsx";
-import type { ClaudePanel } from "../use-claude-commands.ts";
+import type { ClaudePanel } from "../use-claude-panel.ts";
 import { ExportButtons } from "./export-buttons.tsx";
 import { MemoryEditor } from "./memory-editor.tsx";
 import { SignInBlock } from "./sign-in-block.tsx";

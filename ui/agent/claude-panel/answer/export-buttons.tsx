@@ -1,6 +1,6 @@
 import { memoryFileAttachment } from "#engine/context/attachments/agent-attachments.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
-import type { ClaudePanel } from "../use-claude-commands.ts";
+import type { ClaudePanel } from "../use-claude-panel.ts";
 
 interface ExportButtonsProps extends ClaudePanel {
   readonly content: string;

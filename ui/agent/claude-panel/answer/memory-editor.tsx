@@ -1,7 +1,7 @@
 import { useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useFieldText } from "#ui/shared/use-field-text.ts";
-import type { ClaudePanel } from "../use-claude-commands.ts";
+import type { ClaudePanel } from "../use-claude-panel.ts";
 import { revealPart } from "./reveal-part.ts";
 
 /** The computer refuses a file that has changed there since it was read. */

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { WebLink } from "../../dialogs/panel-links.tsx";
-import type { ClaudePanel } from "../use-claude-commands.ts";
+import type { ClaudePanel } from "../use-claude-panel.ts";
 import { revealPart } from "./reveal-part.ts";
 
 /** Signs in to an MCP server: in the browser, which ends on an address that the computer wants to know. */

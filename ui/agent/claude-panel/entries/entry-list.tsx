@@ -2,7 +2,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { commandPanelLabel } from "#engine/remote/commands/panel-labels.ts";
 import { GrowingList } from "../../dialogs/growing-list.tsx";
 import type { ClaudePanelItem } from "../panel-records.ts";
-import type { ClaudePanel } from "../use-claude-commands.ts";
+import type { ClaudePanel } from "../use-claude-panel.ts";
 import { Entry, entryKey } from "./entry.tsx";
 
 /** The entries of a panel, each with what one can do with it. */

@@ -3,7 +3,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { ClaudeCommand } from "#engine/remote/commands/claude-commands.ts";
 import { GrowingList } from "../../dialogs/growing-list.tsx";
 import type { ClaudeCommandResult, ClaudePanelItem } from "../panel-records.ts";
-import type { ClaudePanel } from "../use-claude-commands.ts";
+import type { ClaudePanel } from "../use-claude-panel.ts";
 import { Entry, entryKey } from "./entry.tsx";
 
 /** What another tool has on the computer, for the user to choose from. */

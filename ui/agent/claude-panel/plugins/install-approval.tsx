@@ -1,7 +1,7 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { PluginApproval } from "../panel-records.ts";
-import type { ClaudePanel } from "../use-claude-commands.ts";
+import type { ClaudePanel } from "../use-claude-panel.ts";
 
 interface InstallApprovalProps extends ClaudePanel {
   readonly approval: PluginApproval;

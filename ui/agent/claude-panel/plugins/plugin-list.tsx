@@ -4,7 +4,7 @@ import { leaveText } from "#ui/store/app-store.ts";
 import { GrowingList } from "../../dialogs/growing-list.tsx";
 import { Entry, entryKey } from "../entries/entry.tsx";
 import type { ClaudePanelItem } from "../panel-records.ts";
-import type { ClaudePanel } from "../use-claude-commands.ts";
+import type { ClaudePanel } from "../use-claude-panel.ts";
 import { PluginActions } from "./plugin-actions.tsx";
 import type { PluginCommand } from "./plugin-command.ts";
 import { PluginManagementForm } from "./plugin-management-form.tsx";

@@ -3,7 +3,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { commandPanelLabel } from "#engine/remote/commands/panel-labels.ts";
 import { PlainSelect } from "#ui/shared/controls/icon-select.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
-import type { ClaudePanel } from "../use-claude-commands.ts";
+import type { ClaudePanel } from "../use-claude-panel.ts";
 import { type PluginCommand, pluginActions, pluginScopes } from "./plugin-command.ts";
 
 interface PluginManagementFormProps extends ClaudePanel {

@@ -1,4 +1,4 @@
-import type { ListedClaudeCommand } from "#engine/remote/commands/claude-commands.ts";
+import type { ListedClaudeCommand } from "#engine/remote/commands/claude-command-kinds.ts";
 import type { Translate } from "./command-help.ts";
 
 /** A command as the computer lists it, in English, or with the app's own Chinese texts. */

@@ -1,5 +1,6 @@
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { claudeDocsHost, codexDocsHost } from "#engine/shared/build-settings.ts";
+import { ownField } from "#engine/shared/plain-data.ts";
 import type { CommandTexts, DescribedCommand } from "../slash-command.ts";
 import { codexCommandHelp, commandHelp, commandSummaries, type HelpEntry, type Words } from "./command-help-texts.ts";
 
@@ -39,9 +40,9 @@ export const attachCommandHelp = <Command extends DescribedCommand>(
 };
 
 const entryFor = (engine: AgentEngine, name: string): HelpEntry | undefined => {
-  const entry = commandHelp.get(name);
+  const entry = ownField<HelpEntry>(commandHelp, name);
   if (engine === "claude-code") return entry;
-  return codexCommandHelp.get(name) ?? (entry && { ...entry, ...entry.codex });
+  return ownField<HelpEntry>(codexCommandHelp, name) ?? (entry && { ...entry, ...entry.codex });
 };
 
 const references = {

@@ -40,7 +40,7 @@ export const openUsageCredits = (typed: string): void => {
 };
 
 /** What needs no panel, since it says all that there is to choose. */
-export const runsAtOnce = ({ name, action = "" }: ClaudeCommand): boolean =>
+export const needsNoPanel = ({ name, action = "" }: ClaudeCommand): boolean =>
   name.startsWith("reload-") || (actionsAtOnce[name] ?? []).includes(action);
 
 const actionsAtOnce: Readonly<Record<string, readonly string[]>> = {

@@ -1,7 +1,12 @@
 import type { RefObject } from "react";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { claudeRemoteCommands, claudeRemovedCommands } from "#engine/remote/commands/claude-commands.ts";
+import {
+  claudeMessageCommands,
+  claudePanelCommands,
+  claudeRemovedCommands,
+  claudeTypedCommands,
+} from "#engine/remote/commands/claude-command-kinds.ts";
 import { parseClaudeSlashArguments } from "#engine/remote/commands/claude-slash.ts";
 import { useClaudeCommandPanel } from "#ui/agent/claude-panel/use-claude-command-panel.tsx";
 import { useClaudeInfoPanel } from "#ui/agent/dialogs/claude-info-panel.tsx";
@@ -17,14 +22,13 @@ import { useCommandDraft } from "../../agent/commands/use-command-draft.ts";
 import { agentTargetStore, useAgentTarget } from "../../agent/target/agent-target.ts";
 import { useIsSending } from "../../draft/draft-store.ts";
 import { requestClaudeInformation } from "../claude-requests.ts";
-import { claudeNativeCommands } from "./claude-command-names.ts";
 import { useClaudeStatus } from "./claude-status.ts";
 import {
   hasConversation,
+  needsNoPanel,
   openUsageCredits,
   runClaudeCommand,
   runClaudeCompact,
-  runsAtOnce,
 } from "./run-claude-commands.ts";
 import { useSyncedCommands } from "./use-synced-commands.ts";
 
@@ -62,7 +66,7 @@ export const useClaudeCommands = (options: ClaudeCommandsOptions): ClaudeCommand
       return chooseExport(typed);
     }
     const command = parseClaudeSlashArguments(name, typed);
-    return runsAtOnce(command) ? runClaudeCommand(command, typed) : panels.open(name, typed);
+    return needsNoPanel(command) ? runClaudeCommand(command, typed) : panels.open(name, typed);
   };
   const assertExportPossible = (): void => {
     if (appStore.getState().nodes.size > 0) {
@@ -77,12 +81,12 @@ export const useClaudeCommands = (options: ClaudeCommandsOptions): ClaudeCommand
     { name: "compact", openOnSelect: true, run: (typed) => runClaudeCompact(typed, onSent) },
     { name: "context", openOnSelect: true, run: (typed) => info.open("context", typed) },
     { name: "usage", openOnSelect: true, run: (typed) => info.open("usage", typed) },
-    ...claudeRemoteCommands.map((name) => ({
+    ...claudePanelCommands.map((name) => ({
       name,
       openOnSelect: true,
       run: (typed: string) => runPanelCommand(name, typed),
     })),
-    ...sentAsMessages.map((name) => ({ name, native: true as const })),
+    ...claudeMessageCommands.map((name) => ({ name, isMessage: true as const })),
     ...synced.commands,
     { name: "status", openOnSelect: true, run: status.open },
   ];
@@ -94,7 +98,7 @@ export const useClaudeCommands = (options: ClaudeCommandsOptions): ClaudeCommand
     field,
     commands,
     removedCommands: claudeRemovedCommands,
-    nativeCommands: ["loop"],
+    messageWords: claudeTypedCommands,
     resolveSkill,
   });
   return {
@@ -127,8 +131,3 @@ export const useClaudeCommands = (options: ClaudeCommandsOptions): ClaudeCommand
     ),
   };
 };
-
-/** The app has panels for the others. */
-const sentAsMessages = claudeNativeCommands.filter(
-  (name) => !["compact", "plugin", "context", "mcp", "usage"].includes(name),
-);

@@ -1,17 +1,12 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import {
-  claudeRemoteCommands,
-  type ListedClaudeCommand,
-  visibleClaudeCommands,
-} from "#engine/remote/commands/claude-commands.ts";
+import { type ListedClaudeCommand, unknownClaudeCommands } from "#engine/remote/commands/claude-command-kinds.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { readListOf, readRecord, readText } from "#engine/shared/read-data.ts";
 import { localizeClaudeCommand } from "#ui/agent/slash/help/claude-catalog-texts.ts";
 import type { SlashCommand } from "#ui/agent/slash/slash-command.ts";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
 import { requestClaudeInformation } from "../claude-requests.ts";
-import { claudeNativeCommands } from "./claude-command-names.ts";
 
 /** The commands that the computer has besides those that the app knows, such as the user's own skills. */
 export const useSyncedCommands = (scope: string, { ready, isAsked }: { ready: boolean; isAsked: boolean }) => {
@@ -37,9 +32,7 @@ export const useSyncedCommands = (scope: string, { ready, isAsked }: { ready: bo
   }, [scope, ready, isAsked]);
 
   return {
-    commands: visibleClaudeCommands(commands, ownCommands).map((command) =>
-      describe(localizeClaudeCommand(command, t)),
-    ),
+    commands: unknownClaudeCommands(commands).map((command) => describe(localizeClaudeCommand(command, t))),
     error,
     retry: sync,
   };
@@ -54,11 +47,8 @@ const readCommands = readListOf(
   ),
 );
 
-/** The composer has its own way with them. */
-const ownCommands: readonly string[] = [...claudeNativeCommands, ...claudeRemoteCommands, "help", "status"];
-
 const describe = ({ name, aliases, description = "", argumentHint = "" }: ListedClaudeCommand): SlashCommand => ({
-  native: true,
+  isMessage: true,
   name,
   aliases,
   description,

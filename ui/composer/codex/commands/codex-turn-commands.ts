@@ -9,7 +9,7 @@ import { agentTargetStore } from "../../agent/target/agent-target.ts";
 import { selectedCard } from "../../draft/canvas-facts.ts";
 import { codexOptions } from "../codex-choices.ts";
 import { submitTurnCommand, takesCodexMessages } from "../codex-mode.ts";
-import { assertConnected } from "./codex-command-panel.ts";
+import { assertConnected } from "./selected-codex.ts";
 
 /** Hears of what was sent. */
 export type OnSent = ((sent: SendResult) => void) | undefined;

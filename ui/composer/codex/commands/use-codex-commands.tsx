@@ -1,6 +1,7 @@
 import type { RefObject } from "react";
-import { type CodexPanelCommand, codexPanelCommands } from "#engine/remote/commands/codex-panels.ts";
-import { useNativeCommandPanel } from "#ui/agent/codex-panel/use-native-command-panel.tsx";
+import { codexRemovedCommands } from "#engine/remote/commands/claude-command-kinds.ts";
+import { type CodexPanelCommand, offeredCodexPanels } from "#engine/remote/commands/codex-panels.ts";
+import { useCodexCommandPanel } from "#ui/agent/codex-panel/use-codex-command-panel.tsx";
 import { useReviewDialog } from "#ui/agent/dialogs/review-dialog.tsx";
 import { useStatusDialog } from "#ui/agent/dialogs/status-dialog.tsx";
 import type { SlashCommand } from "#ui/agent/slash/slash-command.ts";
@@ -8,7 +9,6 @@ import { type SlashCommandMenu, useSlashCommands } from "#ui/agent/slash/use-sla
 import { useAppStore } from "#ui/store/app-store.ts";
 import { useCommandDraft } from "../../agent/commands/use-command-draft.ts";
 import { useIsSending } from "../../draft/draft-store.ts";
-import { runCodexCommandPanel } from "./codex-command-panel.ts";
 import { useCodexStatus } from "./codex-status.ts";
 import {
   assertCodexCommandReady,
@@ -17,6 +17,7 @@ import {
   runCodexInit,
   startCodexReview,
 } from "./codex-turn-commands.ts";
+import { runCodexCommandPanel } from "./selected-codex.ts";
 
 interface CodexCommandsOptions {
   readonly field: RefObject<HTMLTextAreaElement | null>;
@@ -29,7 +30,7 @@ export const useCodexCommands = ({ field, resolveSkill, onSent }: CodexCommandsO
   const place = useAppStore(({ currentCanvasId, codexComputer }) => currentCanvasId ?? `draft/${codexComputer}`);
   const draft = useCommandDraft();
   const panelScope = `${place}/${draft.key}`;
-  const panels = useNativeCommandPanel(panelScope, runCodexCommandPanel);
+  const panels = useCodexCommandPanel(panelScope, runCodexCommandPanel);
   const review = useReviewDialog(panelScope, (target) => startCodexReview(target, onSent));
   const status = useStatusDialog("Codex", panelScope, useCodexStatus());
 
@@ -43,7 +44,7 @@ export const useCodexCommands = ({ field, resolveSkill, onSent }: CodexCommandsO
       },
     },
     { name: "compact", run: (typed) => runCodexCompact(typed, onSent) },
-    ...panelCommands.map((name) => ({
+    ...offeredCodexPanels.map((name) => ({
       name,
       run: (typed: string) => {
         if (typed && !panelArguments[name]?.includes(typed)) throw new Error(`/${name}: invalid arguments`);
@@ -59,6 +60,7 @@ export const useCodexCommands = ({ field, resolveSkill, onSent }: CodexCommandsO
     draft,
     field,
     commands: commands.map((command) => ({ ...command, openOnSelect: true })),
+    removedCommands: codexRemovedCommands,
     resolveSkill,
   });
   return {
@@ -73,9 +75,6 @@ export const useCodexCommands = ({ field, resolveSkill, onSent }: CodexCommandsO
     ),
   };
 };
-
-/** The others belong to buttons. */
-const panelCommands = codexPanelCommands.filter((name) => name !== "stop" && name !== "voice");
 
 const panelArguments: Partial<Record<CodexPanelCommand, readonly string[]>> = {
   mcp: ["verbose"],

@@ -5,7 +5,7 @@ import { createSerialQueue } from "#engine/shared/async.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { reportVoiceError, type VoiceConversation, voiceStore } from "../../draft/voice-store.ts";
-import type { RunCodexPanel } from "../commands/codex-command-panel.ts";
+import type { RunCodexPanel } from "../commands/selected-codex.ts";
 import { PlayoutIdleDetector } from "./playout-idle-detector.ts";
 import { openVoiceConnection } from "./voice-connection.ts";
 import { VoicePlaybackTracker } from "./voice-playback-tracker.ts";

@@ -7,7 +7,7 @@ import { beginDraftSubmission, draftText } from "../../draft/drafts.ts";
 import { type VoiceConversation, voiceStore } from "../../draft/voice-store.ts";
 import { carryReferencesTo } from "../../references/reference-store.ts";
 import { carryChoicesTo, codexOptions } from "../codex-choices.ts";
-import { selectedCodex } from "../commands/codex-command-panel.ts";
+import { selectedCodex } from "../commands/selected-codex.ts";
 import { converse } from "./converse.ts";
 import { followVoiceCards } from "./follow-voice-cards.ts";
 

@@ -5,9 +5,9 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import type { CodexPanelCommand, CommandPanelRequest } from "#engine/remote/commands/codex-panels.ts";
 import { holdAnswers } from "../testing/hold-answers.ts";
 import { renderDialog } from "../testing/render-dialog.tsx";
-import { nativePanelCode, useNativeCommandPanel } from "./use-native-command-panel.tsx";
+import { codexPanelCode, useCodexCommandPanel } from "./use-codex-command-panel.tsx";
 
-await nativePanelCode.load();
+await codexPanelCode.load();
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -20,7 +20,7 @@ afterEach(() => {
 
 const openPanel = (command: CodexPanelCommand, usageView?: string) => {
   const computer = holdAnswers<CommandPanelRequest>();
-  const { dialog, chooseCard } = renderDialog((card) => useNativeCommandPanel(card, computer.ask));
+  const { dialog, chooseCard } = renderDialog((card) => useCodexCommandPanel(card, computer.ask));
   const reopen = (other = command): void => act(() => dialog().open(other, usageView));
   reopen();
   return { ...computer, reopen, chooseCard };

@@ -2,12 +2,12 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { CodexPanelCommand } from "#engine/remote/commands/codex-panels.ts";
 import { type CommandDialog, useOpening } from "../dialogs/command-dialog.ts";
 import { lateCode, OnDemand } from "../on-demand.tsx";
-import type { PanelOpening, RunPanel } from "./native-command-panel.tsx";
+import type { PanelOpening, RunPanel } from "./codex-command-panel.tsx";
 
-export const nativePanelCode = lateCode(() => import("./native-command-panel.tsx"));
+export const codexPanelCode = lateCode(() => import("./codex-command-panel.tsx"));
 
 /** Shows what a computer answers to Codex's own commands, such as /mcp. `runPanel` fails with what is to be shown. */
-export const useNativeCommandPanel = (
+export const useCodexCommandPanel = (
   scopeKey: string,
   runPanel: RunPanel,
 ): CommandDialog<[command: CodexPanelCommand, usageView?: string]> => {
@@ -17,8 +17,8 @@ export const useNativeCommandPanel = (
   return {
     open: (command, usageView) => void open({ command, usageView }),
     panel: content && (
-      <OnDemand code={nativePanelCode} onFailure={close}>
-        {({ NativeCommandPanel }) => <NativeCommandPanel {...content} runPanel={runPanel} onClose={close} />}
+      <OnDemand code={codexPanelCode} onFailure={close}>
+        {({ CodexCommandPanel }) => <CodexCommandPanel {...content} runPanel={runPanel} onClose={close} />}
       </OnDemand>
     ),
   };

@@ -32,13 +32,13 @@ export interface ClaudePanel {
   readonly attempt: (action: () => Promise<unknown>) => void;
 }
 
-export interface ClaudeCommandsOptions {
+export interface ClaudePanelOptions {
   readonly firstCommand: ClaudeCommand;
   readonly ask: AskClaude;
   readonly request: ScopedRequest;
 }
 
-export const useClaudeCommands = ({ firstCommand, ask, request }: ClaudeCommandsOptions): ClaudePanel => {
+export const useClaudePanel = ({ firstCommand, ask, request }: ClaudePanelOptions): ClaudePanel => {
   const { language } = useLanguage();
   const [answered, setAnswered] = useState<AnsweredCommand>({ command: firstCommand, result: {} });
   const [latest, setLatest] = useState(firstCommand);
@@ -69,7 +69,7 @@ export const useClaudeCommands = ({ firstCommand, ask, request }: ClaudeCommands
     else if (command.content === content) setSavedContent(content);
   };
 
-  const runClaudeCommand = (command: ClaudeCommand): void => {
+  const run = (command: ClaudeCommand): void => {
     setLatest(command);
     setConfirmation(null);
     setPollFailure(null);
@@ -80,11 +80,11 @@ export const useClaudeCommands = ({ firstCommand, ask, request }: ClaudeCommands
       (answer) => show(command, answer),
     );
   };
-  const requestClaudeCommand = (command: ClaudeCommand): void => {
-    if (runsAtOnce(command)) runClaudeCommand(command);
+  const requestCommand = (command: ClaudeCommand): void => {
+    if (needsNoQuestion(command)) run(command);
     else setConfirmation(command);
   };
-  const requestFirst = useEffectEvent(() => requestClaudeCommand(firstCommand));
+  const requestFirst = useEffectEvent(() => requestCommand(firstCommand));
   // Before the first frame, which would show an empty list.
   useLayoutEffect(() => requestFirst(), []);
 
@@ -114,9 +114,9 @@ export const useClaudeCommands = ({ firstCommand, ask, request }: ClaudeCommands
       const { name } = firstCommand;
       // All that /memory answers takes the place of its editor.
       const replacesText = name === "memory" && command.content === undefined;
-      leaveText(unsaved && replacesText, () => requestClaudeCommand({ ...command, name }));
+      leaveText(unsaved && replacesText, () => requestCommand({ ...command, name }));
     },
-    confirm: () => confirmation && runClaudeCommand(confirmation),
+    confirm: () => confirmation && run(confirmation),
     cancel: () => setConfirmation(null),
     attempt: (action) => void request.run(action, () => undefined),
   };
@@ -140,7 +140,7 @@ const harmlessActions: readonly string[] = [
 ];
 
 /** Plugins are installed and switched by one press: the computer itself asks before a shell command runs. */
-const runsAtOnce = ({ name, action = "list" }: ClaudeCommand): boolean =>
+const needsNoQuestion = ({ name, action = "list" }: ClaudeCommand): boolean =>
   name === "plugin" || harmlessActions.includes(action);
 
 /** What to ask again and again while a sign-in or a long piece of work goes on. After a failure, the work is left alone. */

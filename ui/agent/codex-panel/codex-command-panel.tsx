@@ -36,7 +36,7 @@ export interface PanelOpening {
   readonly usageView: string | undefined;
 }
 
-interface NativeCommandPanelProps extends PanelOpening {
+interface CodexCommandPanelProps extends PanelOpening {
   readonly runPanel: RunPanel;
   readonly onClose: () => void;
 }
@@ -44,7 +44,7 @@ interface NativeCommandPanelProps extends PanelOpening {
 /** What a press asks for, with what the user wrote for it. */
 type Operation = Omit<CommandPanelAction, "label"> & Pick<CommandPanelRequest, "content" | "includeLogs">;
 
-export const NativeCommandPanel = ({ command, runPanel, onClose, ...opening }: NativeCommandPanelProps) => {
+export const CodexCommandPanel = ({ command, runPanel, onClose, ...opening }: CodexCommandPanelProps) => {
   const { language, t } = useLanguage();
   const { busy, error, run } = useScopedRequest("", { oneAtATime: true });
   const [panel, setPanel] = useState<CommandPanel | null>(null);
