@@ -1,9 +1,11 @@
 import * as fc from "fast-check";
 import { expect, test } from "vitest";
 import { toNodeView } from "#engine/store/records/record-views.ts";
+import { uploadedFilesMarker } from "#engine/store/records/uploaded-files-marker.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
+import { truncationMarker } from "./cut-text.ts";
 import type { RemoteTurn } from "./device-records.ts";
-import { mergeRemoteTurn, mergeTextTail, remoteTurnToNode, rootTurnToNode, truncationMarker } from "./merge-turn.ts";
+import { mergeRemoteTurn, mergeTextTail, remoteTurnToNode, rootTurnToNode } from "./merge-turn.ts";
 import { sampleTurn } from "./testing/sample-device.ts";
 
 test.each([
@@ -19,6 +21,14 @@ test.each([
 ])('%j with the tail "defgh" of %j characters is %j', (known, length, merged) =>
   expect(mergeTextTail(known, "defgh", length)).toBe(merged),
 );
+
+test("an answer whose beginning was never seen only grows, until a report leaves a gap", () => {
+  const whole = Array.from({ length: 500 }, (_, line) => `Line ${line}`).join("\n");
+  const report = (known: string, length: number) => mergeTextTail(known, whole.slice(length - 600, length), length);
+  const shown = [1_000, 1_200, 1_700, 1_650].reduce(report, "");
+  expect(shown).toBe(truncationMarker + whole.slice(400, 1_700));
+  expect(report(shown, 3_000)).toBe(truncationMarker + whole.slice(2_400, 3_000));
+});
 
 test("an answer stays whole however long it gets, as long as no report leaves a gap", () => {
   const tailLength = 50;
@@ -88,6 +98,13 @@ test("attachments without news keep their identity", () => {
   expect(merge([{ ...file }])).toBe(attachments);
   expect(merge([])).toBe(attachments);
   expect(merge([file, { ...file, id: "b" }])).toHaveLength(2);
+});
+
+test("a file that lies on the computer is no attachment any more", () => {
+  const files = ["a", "b"].map((id) => ({ id: `id-${id}`, name: id, mediaType: "text/plain", kind: "text", size: 1 }));
+  const userMessage = `Read id-b\n\n${uploadedFilesMarker}\n"/tides/.mossferry-upload-1/id-a/a"`;
+  const merged = mergeRemoteTurn(card({ attachments: files }), sampleTurn({ userMessage }));
+  expect(merged.attachments).toEqual([files[1]]);
 });
 
 test("a turn without a card here gets one that looks like its parent's", () => {

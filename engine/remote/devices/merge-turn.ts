@@ -1,10 +1,9 @@
 import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
+import { withoutUploadedFiles } from "#engine/store/records/uploaded-files-marker.ts";
+import { isCut, joinCutText } from "./cut-text.ts";
 import type { RemoteNode, RemoteTurn } from "./device-records.ts";
-
-/** Stands in front of a text whose beginning this phone has never seen. */
-export const truncationMarker = "…\n\n";
 
 type TurnTexts = Pick<NodeView, "userMessage" | "assistantMessage" | "reasoningMessage">;
 
@@ -19,7 +18,8 @@ const reasoningTailLength = 2_000;
 export const mergeRemoteTurn = <Card extends NodeView>(card: Card, turn: RemoteTurn): Card => {
   if (card.status !== "streaming" && turn.status === "streaming") return card;
   const merged = mergeTurnText(card, turn);
-  const { attachments } = turn;
+  const attachments =
+    turn.attachments?.length && !isSameData(turn.attachments, card.attachments) ? turn.attachments : card.attachments;
   return {
     ...card,
     userMessage: merged.userMessage,
@@ -31,7 +31,7 @@ export const mergeRemoteTurn = <Card extends NodeView>(card: Card, turn: RemoteT
       : merged.reasoningMessage,
     status: turn.status,
     error: turn.error,
-    ...(attachments?.length && !isSameData(attachments, card.attachments) && { attachments }),
+    attachments: withoutUploadedFiles(attachments, merged.userMessage),
   };
 };
 
@@ -39,7 +39,7 @@ export const mergeRemoteTurn = <Card extends NodeView>(card: Card, turn: RemoteT
 const isAhead = (own: string, merged: string, turn: RemoteTurn, length: number | undefined): boolean =>
   merged === "" ||
   (turn.status === "streaming" &&
-    (own.startsWith(merged) || (length !== undefined && !own.startsWith(truncationMarker) && own.length > length)));
+    (own.startsWith(merged) || (length !== undefined && !isCut(own) && own.length > length)));
 
 /** The whole texts, as far as they can be put together from what is known and what the computer reports. */
 export const mergeTurnText = (known: TurnTexts, turn: RemoteTurn): TurnTexts => ({
@@ -63,15 +63,15 @@ export const mergeTextTail = (known: string, tail: string, length: number): stri
   const start = length - tail.length;
   if (start === 0) return tail;
   if (known.startsWith(tail, start)) return known;
-  const reachesTail = known.length >= start && !known.startsWith(truncationMarker);
+  const reachesTail = known.length >= start && !isCut(known);
   return reachesTail && tail.startsWith(known.slice(start, length))
     ? known.slice(0, start) + tail
-    : truncationMarker + tail;
+    : joinCutText(known, tail);
 };
 
 const mergeUnmeasuredTail = (known: string, text: string, { truncated }: RemoteTurn, tailLength: number): string => {
   if (!truncated || text.length < tailLength) return text;
-  return known.endsWith(text) ? known : truncationMarker + text;
+  return known.endsWith(text) ? known : joinCutText(known, text);
 };
 
 /** A card to show until sync brings the real one. A child takes after its parent card, the template. */

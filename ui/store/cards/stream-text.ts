@@ -1,4 +1,5 @@
 import type { NodeDoneEvent, NodeErrorEvent } from "#engine/shared/event-hub.ts";
+import { withoutUploadedFiles } from "#engine/store/records/uploaded-files-marker.ts";
 import type { Card } from "../app-state.ts";
 
 /** The two texts of a card that come in pieces. */
@@ -30,7 +31,9 @@ export const mergeStreamingNode = (local: Card, engine: Card): Card => {
   return {
     ...engine,
     ...mergeTexts(local, engine, !isRunning),
-    attachments: isRunning ? [...engine.attachments, ...unlisted] : engine.attachments,
+    attachments: isRunning
+      ? withoutUploadedFiles([...engine.attachments, ...unlisted], engine.userMessage)
+      : engine.attachments,
     thinkingEnabled: local.thinkingEnabled || engine.thinkingEnabled,
     ...(local.agent && { agent: engine.agent ?? local.agent }),
     ...(local.delivery && { delivery: local.delivery }),

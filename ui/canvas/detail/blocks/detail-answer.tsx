@@ -1,4 +1,5 @@
 import { memo, useMemo } from "react";
+import { withCutCodeOpened } from "#engine/remote/devices/cut-text.ts";
 import { responseMediaFromSources } from "#engine/store/records/response-media.ts";
 import { useCard } from "#ui/store/app-store.ts";
 import { AnswerMarkdown } from "../../answer/answer-markdown.tsx";
@@ -9,7 +10,7 @@ import { useShownText } from "./use-shown-text.ts";
 /** The one block that renders for every piece of a growing answer. */
 export const DetailAnswer = memo(({ card }: { readonly card: CardFacts }) => {
   const assistantMessage = useCard(card.id)?.assistantMessage ?? "";
-  const text = useShownText(card, assistantMessage);
+  const text = withCutCodeOpened(useShownText(card, assistantMessage));
   const media = useMemo(() => responseMediaFromSources(card.sources), [card.sources]);
   return (
     <AnswerMarkdown
