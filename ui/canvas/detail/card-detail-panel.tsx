@@ -67,9 +67,9 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef, guideActive
   const onPageTurned = useCallback(() => position.current?.showFromStart(), [position]);
 
   const followPushedText = useCallback<FollowPushedText>(
-    (block, pixels) => {
+    (block) => {
       const place = scrollerRef.current ? placeInView(block, scrollerRef.current) : "beyond";
-      position.current?.textArrived(pixels, place);
+      position.current?.textArrived(place);
       return place === "above";
     },
     [position],

@@ -5,7 +5,7 @@ import type { ReasoningMemory } from "./blocks/reasoning-fold.ts";
 import { useAncestors } from "./card-selectors.ts";
 import { detailHistoryPage, type HistoryPage } from "./detail-history-page.ts";
 import { DetailTurn } from "./detail-turn.tsx";
-import type { ShownCard } from "./reading/card-opening.ts";
+import type { ShownCard, Visit } from "./reading/card-opening.ts";
 import "./detail-path.css";
 
 interface DetailPathProps {
@@ -13,9 +13,9 @@ interface DetailPathProps {
   readonly onPageTurned: () => void;
 }
 
-/** How the reader has arranged the earlier turns. It holds for one opening of a card. */
+/** How the reader has arranged the earlier turns. */
 interface PathView {
-  readonly shown: ShownCard;
+  readonly visit: Visit;
   readonly isExpanded: boolean;
   /** Null for the newest page. */
   readonly pageIndex: number | null;
@@ -26,7 +26,8 @@ export const DetailPath = memo(({ shown, onPageTurned }: DetailPathProps) => {
   const ancestors = useAncestors(shown.cardId);
   const [reasoningMemory] = useState<ReasoningMemory>(() => new Map());
   const [arranged, arrange] = useState<PathView | null>(null);
-  const view = arranged?.shown === shown ? arranged : { shown, isExpanded: true, pageIndex: null };
+  const { visit } = shown;
+  const view = arranged?.visit === visit ? arranged : { visit, isExpanded: true, pageIndex: null };
 
   const page = detailHistoryPage(ancestors, view.pageIndex);
   const earlier = view.isExpanded ? ancestors.slice(page.start, page.end) : [];

@@ -1,7 +1,7 @@
 import { type RefObject, use, useLayoutEffect } from "react";
 import { PushedTextContext } from "../media/pushed-text.ts";
 
-/** Keeps the text where it is being read while a block above it gets another height, as when its picture has come. */
+/** Says so when a block gets another height, as when its picture has come. */
 export const useSteadyText = (blockRef: RefObject<HTMLElement | null>): void => {
   const follow = use(PushedTextContext);
   useLayoutEffect(() => {
@@ -9,9 +9,8 @@ export const useSteadyText = (blockRef: RefObject<HTMLElement | null>): void => 
     if (!block) return undefined;
     let { offsetWidth: width, offsetHeight: height } = block;
     const sizes = new ResizeObserver(() => {
-      const pushed = block.offsetHeight - height;
       // With another width all of the text is set anew.
-      if (pushed !== 0 && block.offsetWidth === width) follow(block, pushed);
+      if (block.offsetHeight !== height && block.offsetWidth === width) follow(block);
       ({ offsetWidth: width, offsetHeight: height } = block);
     });
     sizes.observe(block);

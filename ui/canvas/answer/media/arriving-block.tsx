@@ -8,26 +8,14 @@ export const ArrivingBlock = ({ children }: { readonly children: ReactNode }) =>
   const follow = use(PushedTextContext);
   useLayoutEffect(() => {
     const element = block.current;
-    if (!element) return;
-    const pixels = roomTakenBy(element);
-    if (follow(element, pixels) || prefersReducedMotion()) return;
+    if (!element || follow(element) || prefersReducedMotion()) return;
     element.animate(
       [
         { height: 0, overflow: "clip", opacity: 0 },
-        { height: `${pixels}px`, overflow: "clip", opacity: 1 },
+        { height: `${element.offsetHeight}px`, overflow: "clip", opacity: 1 },
       ],
       { duration: 180, easing: "cubic-bezier(0.2, 0.8, 0.2, 1)" },
     );
   }, [follow]);
   return <div ref={block}>{children}</div>;
-};
-
-/** With its margins, as far as they do not fall into those around it. */
-const roomTakenBy = (element: HTMLElement): number => {
-  const height = (): number => element.parentElement?.getBoundingClientRect().height ?? 0;
-  const withIt = height();
-  element.hidden = true;
-  const without = height();
-  element.hidden = false;
-  return withIt - without;
 };

@@ -1,12 +1,16 @@
 import type { AppState, DetailTopRequest } from "#ui/store/app-state.ts";
 import type { Arrival } from "./reading-position.ts";
 
-/** The card that the panel shows, and why. Each new object starts the view of the card afresh. */
 export interface CardOpening {
   readonly cardId: string | null;
-  readonly arrival: Arrival;
+  readonly visit: Visit;
   /** The last request to show a card from its top that was met. */
   readonly servedRequest: DetailTopRequest | null;
+}
+
+/** A new one starts the view of the card afresh. Within one, a message on its way may become a computer's card. */
+export interface Visit {
+  readonly arrival: Arrival;
 }
 
 export interface ShownCard extends CardOpening {
@@ -15,7 +19,7 @@ export interface ShownCard extends CardOpening {
 
 export type OpeningState = Pick<AppState, "nodes" | "selectedNodeId" | "detailTopRequest">;
 
-export const noOpening: CardOpening = { cardId: null, arrival: "selected", servedRequest: null };
+export const noOpening: CardOpening = { cardId: null, visit: { arrival: "selected" }, servedRequest: null };
 
 export const showsCard = (opening: CardOpening): opening is ShownCard => opening.cardId !== null;
 
@@ -34,8 +38,8 @@ export const nextOpening = (opening: CardOpening, state: OpeningState, fromOutsi
   const [selected, shown] = [present(selectedNodeId), present(opening.cardId)];
   const cardId = wantsSelected ? (selected ?? shown) : (shown ?? selected);
 
-  if (request?.nodeId === cardId) return { cardId, arrival: "top", servedRequest: request };
-  return cardId === opening.cardId ? opening : { ...opening, cardId, arrival: "selected" };
+  if (request?.nodeId === cardId) return { cardId, visit: { arrival: "top" }, servedRequest: request };
+  return cardId === opening.cardId ? opening : { ...opening, cardId, visit: { arrival: "selected" } };
 };
 
 /** A message on its way has become a computer's card, under another id. For the reader it is the same one. */

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { type Arrival, type CardProgress, type PlaceInView, ReadingPosition } from "./reading-position.ts";
-import { maxRememberedCards, ScrollMemory } from "./scroll-memory.ts";
+import { maxRememberedCards, type Place, ScrollMemory } from "./scroll-memory.ts";
 
 const streaming: CardProgress = { isStreaming: true, isSearchingMedia: false };
 const finished: CardProgress = { ...streaming, isStreaming: false };
@@ -39,7 +39,12 @@ class Panel {
     const view = {
       measure: () => ({ scrollTop: this.scrollTop, clientHeight: this.clientHeight, scrollHeight: this.scrollHeight }),
       scrollTo: (offset: number) => this.#place(offset),
-      cardOffset: () => this.cardOffset,
+      anchor: () => {
+        const offset = this.scrollTop - this.cardOffset;
+        return () => offset + this.cardOffset;
+      },
+      place: () => ({ offset: this.scrollTop, within: { cardId: "card", offset: this.scrollTop - this.cardOffset } }),
+      offsetOf: ({ offset, within }: Place) => (within ? this.cardOffset + within.offset : offset),
       selectVisibleCard: () => {
         this.selections += 1;
       },
@@ -67,6 +72,12 @@ class Panel {
     if (this.scrollTop !== before) this.position.scrolled();
     this.position.resized();
     if (this.scrollTop !== before) this.position.scrolled();
+  }
+
+  /** As when earlier turns are set. */
+  growAbove(pixels: number): void {
+    this.cardOffset += pixels;
+    this.grow(pixels);
   }
 
   scrollBy(pixels: number): void {
@@ -101,21 +112,20 @@ describe("opening a card", () => {
     ["just sent and over already: its end", "sent", finished, null, 1_600],
   ])("%s", (_, arrival, progress, storedOffset, offsetAfterGrowth) => {
     const panel = new Panel();
-    if (storedOffset !== null) panel.memory.saveOffset("card", storedOffset);
+    if (storedOffset !== null) panel.memory.savePlace("card", { offset: storedOffset });
     panel.open(arrival, progress).grow(100);
     expect(panel.scrollTop).toBe(offsetAfterGrowth);
   });
 
   test("the card's top stays in view while earlier turns are still being set", () => {
     const panel = new Panel().open("selected", finished);
-    panel.cardOffset += 400;
-    panel.grow(400);
+    panel.growAbove(400);
     expect(panel.scrollTop).toBe(1_100);
   });
 
   test("an offset beyond what is loaded is not lost, and is reached when the content is there", () => {
     const panel = new Panel();
-    panel.memory.saveOffset("card", 3_000);
+    panel.memory.savePlace("card", { offset: 3_000 });
     panel.open("selected", finished).open("selected", finished);
     expect(panel.scrollTop).toBe(1_500);
     panel.grow(2_000);
@@ -125,14 +135,39 @@ describe("opening a card", () => {
   test.each<[string, (panel: Panel) => void]>([
     ["a touch", ({ position }) => position.touchStarted(10)],
     ["a control", ({ position }) => position.release()],
-    ["a move by the browser's own search", (panel) => panel.scrollBy(50)],
+    ["a move by the browser's own search", (panel) => panel.scrollBy(-50)],
   ])("%s ends the restoring", (_, act) => {
-    const panel = new Panel().open("top", finished);
+    const panel = new Panel();
+    panel.memory.savePlace("card", { offset: 3_000 });
+    panel.open("selected", finished);
     act(panel);
     const { scrollTop } = panel;
-    panel.cardOffset += 400;
-    panel.grow(400);
+    panel.grow(2_000);
     expect(panel.scrollTop).toBe(scrollTop);
+  });
+
+  test("a reader who scrolls at once keeps the text before them while earlier turns are still being set", () => {
+    const panel = new Panel().open("selected", finished);
+    panel.wheel(50);
+    panel.growAbove(400);
+    expect(panel.scrollTop).toBe(1_150);
+    // The next piece is set before the page hears of the next move.
+    panel.cardOffset += 300;
+    panel.scrollHeight += 300;
+    panel.wheel(-100);
+    panel.position.resized();
+    expect(panel.scrollTop).toBe(1_350);
+  });
+
+  test("a place is found again in its card, before the turns above have their height", () => {
+    const panel = new Panel().open("selected", finished);
+    panel.wheel(200);
+    const restarted = new Panel();
+    restarted.memory = panel.memory;
+    restarted.cardOffset = 100;
+    expect(restarted.open("selected", finished).scrollTop).toBe(300);
+    restarted.growAbove(600);
+    expect(restarted.scrollTop).toBe(900);
   });
 });
 
@@ -187,6 +222,14 @@ describe("a growing answer", () => {
     expect([...panel.stored.keys()]).not.toContain("mossferry.detailScrollDetached.card");
   });
 
+  test("left while its message was on its way, it stays left when a computer has made a card of it", () => {
+    const panel = new Panel().open("sent", streaming);
+    panel.wheel(-500);
+    panel.position.renamed("confirmed");
+    expect([panel.follows(), panel.scrollTop]).toEqual([false, 1_000]);
+    expect([panel.memory.isDetached("confirmed"), panel.memory.placeOf("confirmed")?.offset]).toEqual([true, 1_000]);
+  });
+
   test("what is set after the end of the stream is still followed, until the reader acts", () => {
     const panel = new Panel().open("selected", streaming);
     panel.position.progressed(finished);
@@ -211,7 +254,8 @@ describe("a picture that comes into a finished answer", () => {
   /** Where the view is after it, from its top, and whether it is at the end. */
   const arrive = (panel: Panel, place: PlaceInView) => {
     panel.scrollHeight += 300;
-    panel.position.textArrived(300, place);
+    if (place === "above") panel.cardOffset += 300;
+    panel.position.textArrived(place);
     panel.position.resized();
     return [panel.scrollTop, panel.isAtEnd];
   };
@@ -228,8 +272,9 @@ describe("a picture that comes into a finished answer", () => {
 
   test("above the place where the reader had left a card moves that place", () => {
     const panel = new Panel();
-    panel.memory.saveOffset("card", 1_000);
-    expect(arrive(panel.open("selected", finished), "above")).toEqual([1_300, false]);
+    panel.memory.savePlace("card", { offset: 1_000 });
+    panel.open("selected", finished).rest();
+    expect(arrive(panel, "above")).toEqual([1_300, false]);
   });
 
   test.each<[PlaceInView, readonly [number, boolean]]>([
@@ -256,18 +301,19 @@ test("only the reader's own scrolling selects the card in view, until it has com
 
 describe("the memory", () => {
   test.each(["", "far", "-1", "Infinity"])("takes %j for no offset", (value) => {
-    expect(new ScrollMemory(storageOver(new Map([["mossferry.detailScroll.a", value]]))).offsetOf("a")).toBeNull();
+    expect(new ScrollMemory(storageOver(new Map([["mossferry.detailScroll.a", value]]))).placeOf("a")).toBeNull();
   });
 
   test("keeps the cards read last", () => {
     const stored = new Map<string, string>();
     const memory = new ScrollMemory(storageOver(stored));
-    memory.saveOffset("read-again", 1);
+    memory.savePlace("read-again", { offset: 1 });
     memory.detach("oldest", true);
-    memory.saveOffset("oldest", 2);
-    memory.saveOffset("read-again", 3);
-    for (let card = 1; card < maxRememberedCards; card += 1) memory.saveOffset(`card-${card}`, card);
-    expect([memory.offsetOf("read-again"), memory.offsetOf("oldest")]).toEqual([3, null]);
-    expect(stored.size).toBe(maxRememberedCards + 1);
+    memory.savePlace("oldest", { offset: 2 });
+    memory.savePlace("read-again", { offset: 3, within: { cardId: "other", offset: -4.5 } });
+    for (let card = 1; card < maxRememberedCards; card += 1) memory.savePlace(`card-${card}`, { offset: card });
+    const place = { offset: 3, within: { cardId: "other", offset: -4.5 } };
+    expect([memory.placeOf("read-again"), memory.placeOf("oldest")]).toEqual([place, null]);
+    expect(stored.size).toBe(maxRememberedCards + 2);
   });
 });

@@ -1,6 +1,7 @@
-import type { ScrollMemory } from "./scroll-memory.ts";
+import type { Place, ScrollMemory } from "./scroll-memory.ts";
 import {
   detailScrollTolerance,
+  distanceToEnd,
   hasSameSize,
   isPinnedToBottom,
   isScrollingDown,
@@ -12,8 +13,11 @@ import {
 export interface ReadingView {
   measure(): ScrollMetrics;
   scrollTo(offset: number): void;
-  /** The offset at which the shown card's own block begins. */
-  cardOffset(): number;
+  /** Takes note of what the reader has before them. What it returns tells the offset that brings it back there. */
+  anchor(): () => number;
+  /** The place at the top of the view. */
+  place(): Place;
+  offsetOf(place: Place): number;
   /** Selects on the canvas the card that the reader has scrolled to. */
   selectVisibleCard(): void;
 }
@@ -37,16 +41,18 @@ export type PlaceInView = "above" | "inside" | "beyond";
 
 /**
  * What the view is held to while sizes change: the growing answer, the end of one that is complete, the top of the
- * card's block, or the offset at which the reader left it. Null once the view is the reader's alone.
+ * card's block, or the place at which the reader left it. Null once the view is the reader's alone: then whatever they
+ * have before them stays there.
  */
-type Hold = "stream" | "end" | "card" | number | null;
+type Hold = "stream" | "end" | "card" | Place | null;
 
 /**
  * Who moves the view of one opened card. It follows a growing answer until the reader scrolls away from the end, and
- * again when they come back to it; pictures and formulas that arrive late move nothing that is being read.
+ * again when they come back to it. Whatever gets its height late, be it text, formulas or pictures, moves nothing that is
+ * being read.
  */
 export class ReadingPosition {
-  readonly #cardId: string;
+  #cardId: string;
   readonly #view: ReadingView;
   readonly #memory: ScrollMemory;
   readonly #afterRest: AfterRest;
@@ -54,6 +60,10 @@ export class ReadingPosition {
   #hold: Hold;
   /** After the last move, whoever made it. */
   #last: ScrollMetrics;
+  /** The same for the time when the card has left the screen. */
+  #place: Place;
+  /** What the reader had before them then. */
+  #anchor: () => number;
   /** From a wheel, a finger or a key until the view has come to rest, what moves it is the reader. */
   #isReaderScrolling = false;
   #callOffRest = (): void => {};
@@ -71,6 +81,8 @@ export class ReadingPosition {
     this.#memory = surroundings.memory;
     this.#afterRest = surroundings.afterRest;
     this.#last = this.#view.measure();
+    this.#place = this.#view.place();
+    this.#anchor = this.#view.anchor();
 
     if (card.arrival === "top") this.#memory.detach(card.id, card.progress.isStreaming);
     if (card.arrival === "sent") this.#memory.attach(card.id);
@@ -82,7 +94,7 @@ export class ReadingPosition {
     if (arrival === "top") return "card";
     if (arrival === "sent") return this.#holdAtEnd();
     const follows = this.#progress.isStreaming && !this.#memory.isDetached(this.#cardId);
-    return this.#memory.offsetOf(this.#cardId) ?? (follows ? "stream" : "card");
+    return this.#memory.placeOf(this.#cardId) ?? (follows ? "stream" : "card");
   }
 
   /** The last words, the sources and the formulas of an answer are set after its stream has ended. */
@@ -90,24 +102,39 @@ export class ReadingPosition {
     return this.#progress.isStreaming ? "stream" : "end";
   }
 
+  get cardId(): string {
+    return this.#cardId;
+  }
+
+  /** The shown card goes on under another id. */
+  renamed(cardId: string): void {
+    if (cardId === this.#cardId) return;
+    if (this.#memory.isDetached(this.#cardId)) this.#memory.detach(cardId, this.#progress.isStreaming);
+    this.#cardId = cardId;
+    this.remember();
+  }
+
   /** The content or the scroller has another size. */
   resized(): void {
     const hold = this.#hold;
-    if (typeof hold === "number") this.#moveTo(hold);
-    else if (hold === "card") this.#moveTo(this.#view.cardOffset());
-    else if (hold !== null) this.#moveTo(this.#view.measure().scrollHeight);
+    if (hold === "stream" || hold === "end") this.#moveTo(this.#view.measure().scrollHeight);
+    else if (hold === "card")
+      this.#moveTo(this.#view.offsetOf({ offset: 0, within: { cardId: this.#cardId, offset: 0 } }));
+    else if (hold !== null) this.#restore(hold);
+    else {
+      const offset = this.#anchor();
+      const isAway = (): boolean => Math.abs(offset - this.#view.measure().scrollTop) > detailScrollTolerance;
+      // The anchor stays the same where it can, or fractions of pixels would add up.
+      if (isAway()) this.#view.scrollTo(offset);
+      if (isAway()) this.#anchor = this.#view.anchor();
+      this.#noteMove();
+    }
   }
 
-  /** Something has come into the text here, and has pushed the rest of it down. What is being read stays where it is. */
-  textArrived(pixels: number, place: PlaceInView): void {
-    const hold = this.#hold;
-    if (place === "above" && (hold === null || typeof hold === "number")) {
-      if (hold !== null) this.#hold = hold + pixels;
-      this.#moveTo(this.#view.measure().scrollTop + pixels);
-    }
-    // Who had all of the text before them was not waiting at its end.
+  /** A picture has come into the text here. Who had all of it before them was not waiting at its end. */
+  textArrived(place: PlaceInView): void {
     const hadAllInView = this.#last.scrollHeight <= this.#last.clientHeight;
-    if (place === "inside" && hold === "end" && hadAllInView) this.#hold = null;
+    if (place === "inside" && this.#hold === "end" && hadAllInView) this.#hold = null;
   }
 
   progressed(progress: CardProgress): void {
@@ -181,6 +208,8 @@ export class ReadingPosition {
       this.release();
       if (this.#hasReachedEnd(now)) this.#followAgain();
     }
+    if (this.#hold === null) this.#keepAnchor(before, now);
+    this.#place = this.#view.place();
     this.remember();
 
     if (!this.#isReaderScrolling || now.scrollTop === before.scrollTop) return;
@@ -206,9 +235,9 @@ export class ReadingPosition {
     this.#moveTo(0);
   }
 
-  /** While an offset is being restored the content may still be too short for it, and the stored one is the better. */
+  /** While a place is being restored the content may still be too short for it, and the stored one is the better. */
   remember(): void {
-    if (typeof this.#hold !== "number") this.#memory.saveOffset(this.#cardId, this.#last.scrollTop);
+    if (this.#hold === null || typeof this.#hold === "string") this.#memory.savePlace(this.#cardId, this.#place);
   }
 
   /** Another card is shown, or none. */
@@ -246,8 +275,32 @@ export class ReadingPosition {
     this.#hold = "stream";
   }
 
+  /** Until the text has its height. Then it is being read, and a picture that comes late must not move it any more. */
+  #restore(place: Place): void {
+    const offset = this.#view.offsetOf(place);
+    this.#moveTo(offset);
+    this.#callOffRest();
+    this.#callOffRest = this.#afterRest(() => {
+      if (this.#hold === place && Math.abs(this.#last.scrollTop - offset) <= 1) this.#hold = null;
+    });
+  }
+
+  /** The reader may have moved in the same moment in which something above them got another height. */
+  #keepAnchor(before: ScrollMetrics, now: ScrollMetrics): void {
+    const isPulledUp = isScrollingUp(before, now) && distanceToEnd(now) <= detailScrollTolerance;
+    if (now.scrollTop === before.scrollTop) return;
+    if (hasSameSize(before, now)) this.#anchor = this.#view.anchor();
+    else if (!isPulledUp) this.#moveTo(this.#anchor() + now.scrollTop - before.scrollTop);
+  }
+
   #moveTo(offset: number): void {
     this.#view.scrollTo(offset);
+    this.#noteMove();
+    this.#anchor = this.#view.anchor();
+  }
+
+  #noteMove(): void {
     this.#last = this.#view.measure();
+    this.#place = this.#view.place();
   }
 }

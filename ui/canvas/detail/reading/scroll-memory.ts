@@ -1,8 +1,18 @@
 import type { pageStorage } from "#engine/shared/page-storage.ts";
 
+/** A place in what the panel shows, by which it is found again after a start. */
+export interface Place {
+  /** From the top of it all. It leads astray as long as the earlier turns have not their full height. */
+  readonly offset: number;
+  /** From the top of one card's block, which goes before. */
+  readonly within?: { readonly cardId: string; readonly offset: number };
+}
+
 const offsetKey = (cardId: string): string => `mossferry.detailScroll.${cardId}`;
+/** The card in whose block that offset lies, and how far below its beginning. */
+const withinKey = (cardId: string): string => `mossferry.detailScrollWithin.${cardId}`;
 const detachedKey = (cardId: string): string => `mossferry.detailScrollDetached.${cardId}`;
-/** The ids of the cards that have one of the two keys, the one read last at the end. */
+/** The ids of the cards that have one of these keys, the one read last at the end. */
 const rememberedKey = "mossferry.detailScrollCards";
 
 export const maxRememberedCards = 500;
@@ -18,13 +28,19 @@ export class ScrollMemory {
     this.#storage = storage;
   }
 
-  offsetOf(cardId: string): number | null {
-    const stored = this.#storage.getItem(offsetKey(cardId));
-    return stored && isOffset(Number(stored)) ? Number(stored) : null;
+  placeOf(cardId: string): Place | null {
+    const offset = this.#storage.getItem(offsetKey(cardId));
+    if (!offset || !isOffset(Number(offset))) return null;
+    const [blockId, below] = this.#storage.getItem(withinKey(cardId))?.split(" ") ?? [];
+    const within = blockId && Number.isFinite(Number(below)) ? { cardId: blockId, offset: Number(below) } : undefined;
+    return { offset: Number(offset), ...(within && { within }) };
   }
 
-  saveOffset(cardId: string, offset: number): void {
-    if (isOffset(offset)) this.#store(cardId, offsetKey(cardId), String(offset));
+  savePlace(cardId: string, { offset, within }: Place): void {
+    if (!isOffset(offset)) return;
+    this.#store(cardId, offsetKey(cardId), String(offset));
+    if (within) this.#storage.setItem(withinKey(cardId), `${within.cardId} ${within.offset}`);
+    else this.#storage.removeItem(withinKey(cardId));
   }
 
   isDetached(cardId: string): boolean {
@@ -53,6 +69,7 @@ export class ScrollMemory {
     const cardIds = [...others.filter((id) => id !== cardId), cardId];
     for (const id of cardIds.slice(0, -maxRememberedCards)) {
       this.#storage.removeItem(offsetKey(id));
+      this.#storage.removeItem(withinKey(id));
       this.#storage.removeItem(detachedKey(id));
     }
     this.#storage.setItem(rememberedKey, cardIds.slice(-maxRememberedCards).join(" "));

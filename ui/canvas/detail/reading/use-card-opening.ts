@@ -67,7 +67,7 @@ const createOpenings = () => {
       isSelectingInPlace = false;
     },
     openSent: (cardId: string): void => {
-      openings.setState({ cardId, arrival: "sent" });
+      openings.setState({ cardId, visit: { arrival: "sent" } });
       selectNode(cardId);
     },
   };

@@ -4,11 +4,12 @@ import { isTextSelected } from "#ui/shared/event-targets.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { ShownCard } from "./card-opening.ts";
-import { detailNodeSelector, mostVisibleDetailCard } from "./most-visible-card.ts";
+import { cardIdAt, detailNodeSelector, mostVisibleDetailCard } from "./most-visible-card.ts";
 import { type CardProgress, type PlaceInView, ReadingPosition, type ReadingView } from "./reading-position.ts";
 import { ScrollMemory } from "./scroll-memory.ts";
 import { withoutBounce } from "./scroll-metrics.ts";
 import { afterScrollRest } from "./scroll-rest.ts";
+import { anchorIn, offsetIn } from "./text-anchor.ts";
 import { type ReaderActions, trackDetailUserScroll } from "./track-user-scroll.ts";
 
 export interface ReadingActions extends ReaderActions {
@@ -31,12 +32,15 @@ export const useReadingPosition = (
   const markRead = useEffectEvent(actions.markRead);
   const changeFontSize = useEffectEvent(actions.changeFontSize);
 
+  const { cardId, visit } = shown;
+  const shownCardId = useEffectEvent(() => cardId);
+
   useLayoutEffect(() => {
     const scroller = scrollerRef.current;
     if (!scroller) return undefined;
-    const { cardId: id, arrival } = shown;
+    const id = shownCardId();
     const position = new ReadingPosition(
-      { id, arrival, progress: progressOf(appStore.getState(), id) },
+      { id, arrival: visit.arrival, progress: progressOf(appStore.getState(), id) },
       { view: viewOf(scroller, selectInPlace), memory, afterRest: afterScrollRest },
     );
     positionRef.current = position;
@@ -44,14 +48,19 @@ export const useReadingPosition = (
     const sizes = new ResizeObserver(() => position.resized());
     for (const element of [scroller, ...scroller.children]) sizes.observe(element);
     const stopTracking = trackDetailUserScroll(scroller, position, { markRead, changeFontSize });
-    const unsubscribe = appStore.subscribe((state) => position.progressed(progressOf(state, id)));
+    const unsubscribe = appStore.subscribe(() => tellProgress(position));
     return () => {
       sizes.disconnect();
       stopTracking();
       unsubscribe();
       position.left();
     };
-  }, [shown, scrollerRef]);
+  }, [visit, scrollerRef]);
+
+  useLayoutEffect(() => {
+    positionRef.current?.renamed(cardId);
+    if (positionRef.current) tellProgress(positionRef.current);
+  }, [cardId]);
 
   return positionRef;
 };
@@ -61,11 +70,16 @@ const viewOf = (scroller: HTMLElement, selectInPlace: (cardId: string) => void):
   scrollTo: (offset) => {
     scroller.scrollTop = offset;
   },
-  cardOffset: () => {
-    const blocks = scroller.querySelectorAll(detailNodeSelector);
-    const block = blocks.length > 0 ? blocks.item(blocks.length - 1) : scroller;
-    const airAbove = Number.parseFloat(getComputedStyle(scroller).paddingTop);
-    return scroller.scrollTop + block.getBoundingClientRect().top - scroller.getBoundingClientRect().top - airAbove;
+  anchor: () => anchorIn(scroller, blockInView(scroller)),
+  place: () => {
+    const { scrollTop: offset } = withoutBounce(scroller);
+    const block = blockInView(scroller);
+    const cardId = block && cardIdAt(block);
+    return cardId ? { offset, within: { cardId, offset: offset - blockOffset(scroller, block) } } : { offset };
+  },
+  offsetOf: ({ offset, within }) => {
+    const block = within && cardBlocks(scroller).find((one) => cardIdAt(one) === within.cardId);
+    return block ? blockOffset(scroller, block) + within.offset : offset;
   },
   selectVisibleCard: () => {
     const cardId = isTextSelected() ? null : mostVisibleDetailCard(scroller);
@@ -73,10 +87,29 @@ const viewOf = (scroller: HTMLElement, selectInPlace: (cardId: string) => void):
   },
 });
 
+const cardBlocks = (scroller: HTMLElement): readonly Element[] => [...scroller.querySelectorAll(detailNodeSelector)];
+
+/** The last one of which something is in sight. What has yet to be set above it does not move it. */
+const blockInView = (scroller: HTMLElement): Element | undefined => {
+  const { bottom } = scroller.getBoundingClientRect();
+  const blocks = cardBlocks(scroller);
+  return blocks.findLast((block) => block.getBoundingClientRect().top < bottom) ?? blocks[0];
+};
+
+/** With the air above it. */
+const blockOffset = (scroller: HTMLElement, block: Element): number =>
+  offsetIn(scroller, block) - Number.parseFloat(getComputedStyle(scroller).paddingTop);
+
 export const placeInView = (block: HTMLElement, scroller: HTMLElement): PlaceInView => {
   const [own, view] = [block.getBoundingClientRect(), scroller.getBoundingClientRect()];
   if (own.top <= view.top) return "above";
   return own.bottom <= view.bottom ? "inside" : "beyond";
+};
+
+/** A card that is just getting its computer's id is missing for a moment. */
+const tellProgress = (position: ReadingPosition): void => {
+  const state = appStore.getState();
+  if (state.nodes.has(position.cardId)) position.progressed(progressOf(state, position.cardId));
 };
 
 const progressOf = ({ nodes, mediaSearchStatusByNodeId }: AppState, cardId: string): CardProgress => ({
