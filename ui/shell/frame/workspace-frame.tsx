@@ -35,6 +35,7 @@ const guideCode = lateCode(() => import("../guide/onboarding-guide.tsx"));
 /** The loaded workspace: the canvas between its two panels, and what lies over them. */
 export const WorkspaceFrame = () => {
   const canvasId = useAppStore((state) => state.currentCanvasId);
+  const settingsOpen = useAppStore((state) => state.settingsOpen);
   const [listLocked, setListLocked] = useState(isOnboardingVisible);
   const panels = usePanels(listLocked);
   const { layout, detail } = panels;
@@ -112,7 +113,8 @@ export const WorkspaceFrame = () => {
         guided={guided}
         guideTotal={guide.total}
         activityEntryReady={guide.readyEntry === "activity"}
-        detailVisible={layout.detailVisible}
+        // The settings cover them: what ends there has not been seen.
+        detailVisible={layout.detailVisible && !settingsOpen}
         onOpenCard={follow.openOtherCard}
       />
     </div>
