@@ -19,9 +19,14 @@ export const useAppStore = <Selected>(selector: (state: AppState) => Selected): 
   useStore(appStore, selector);
 
 /** One card of the open canvas, with its texts as they grow. */
-export const useCard = (nodeId: string | null): Card | undefined => {
+export const useCard = (nodeId: string | null): Card | undefined => useOfCard(nodeId, (card) => card);
+
+/** What the function tells of the card, also as its text grows. It should come back itself while it says the same. */
+export const useOfCard = <Value>(nodeId: string | null, select: (card: Card | undefined) => Value): Value => {
   const subscribe = useCallback((onChange: () => void) => subscribeToCard(nodeId, onChange), [nodeId]);
-  return useSyncExternalStore(subscribe, () => (nodeId === null ? undefined : appStore.getState().nodes.get(nodeId)));
+  return useSyncExternalStore(subscribe, () =>
+    select(nodeId === null ? undefined : appStore.getState().nodes.get(nodeId)),
+  );
 };
 
 const cardListeners = new Map<string | null, Set<() => void>>();

@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { toNodeView } from "#engine/store/records/record-views.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { type Card, initialAppState } from "#ui/store/app-state.ts";
-import { appStore } from "#ui/store/app-store.ts";
+import { appStore, growCard } from "#ui/store/app-store.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { CardDetailPanel } from "./card-detail-panel.tsx";
 import { CardDetailErrorBoundary } from "./detail-error-boundary.tsx";
@@ -105,6 +105,23 @@ test("what an agent does is listed, and what it asked stands with the question",
   expect(textsOf(".agent-activity header > span")).toEqual(["Read-only", "2", "2 running"]);
   expect(textsOf(".agent-activity li .one-line")).toEqual([step.title, step.title]);
   expect(textsOf(".clarifications > div")).toEqual(["Question: Where?Answer: Here"]);
+});
+
+test("the first thought behind an agent's marker lines is shown at once", () => {
+  const card = cardOf("a", { providerId: claudeCodeProviderId, status: "streaming", reasoningMessage: "[start]\n" });
+  show(card);
+  expect(textsOf(".reasoning > div")).toEqual(["Waiting for visible reasoning from the model…"]);
+  act(() => growCard({ ...card, reasoningMessage: "[start]\nThe tide turns." }));
+  expect(textsOf(".reasoning .markdown-body")).toEqual([expect.stringContaining("The tide turns.")]);
+});
+
+test("the card's age goes on while it is read", () => {
+  vi.useFakeTimers();
+  show(cardOf("a", { createdAt: Date.now() }));
+  expect(textsOf(".detail-meta")).toEqual([expect.stringContaining("just now")]);
+  act(() => void vi.advanceTimersByTime(3 * 3_600_000));
+  expect(textsOf(".detail-meta")).toEqual([expect.stringContaining("3 hours ago")]);
+  vi.useRealTimers();
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
-import { useAppStore, useCard } from "#ui/store/app-store.ts";
+import { useAppStore, useCard, useOfCard } from "#ui/store/app-store.ts";
 import { hasReasoning } from "#ui/store/card-choice.ts";
 import { AnswerMarkdown } from "../../answer/answer-markdown.tsx";
 import { isClaudeCodeCard } from "../../card/card-kinds.ts";
@@ -30,7 +30,7 @@ export const ReasoningPanel = ({ card, memory }: ReasoningPanelProps) => {
 const Reasoning = ({ card, memory }: ReasoningPanelProps) => {
   const { t, language } = useLanguage();
   const isStreaming = card.status === "streaming";
-  const hasText = useAppStore(({ nodes }) => shownReasoning(nodes.get(card.id)) !== "");
+  const hasText = useOfCard(card.id, (whole) => shownReasoning(whole) !== "");
   const isThinking = useAppStore(({ nodes }) => isStreaming && !nodes.get(card.id)?.assistantMessage);
 
   const state = { isStreaming, hasText, isClaudeCode: isClaudeCodeCard(card) };
