@@ -1,7 +1,7 @@
 /** Between the notices and what they keep clear of. */
 const gap = 8;
-/** One notice, and the button that clears them all. */
-const leastHeight = 104;
+/** The button that clears them all, and the first words of one. */
+const leastHeight = 60;
 
 /**
  * Keeps the notices off what must be pressed in dialogs, until the returned function is called: they lie above a dialog
@@ -14,13 +14,15 @@ export const keepControlsClear = (notices: HTMLElement): (() => void) => {
     if (status) taken.push(placeStack(status, taken, status.offsetHeight));
     placeStack(notices, taken, leastHeight);
   };
+  const { parentElement: frame } = notices;
   const sizes = new ResizeObserver(place);
-  for (const stack of [status, notices]) if (stack) sizes.observe(stack);
-  const dialogs = new MutationObserver(place);
-  for (const parent of [document.body, notices.parentElement]) if (parent) dialogs.observe(parent, { childList: true });
+  for (const element of [frame, status, notices]) if (element) sizes.observe(element);
+  // One notice more is no change of size once the stack scrolls.
+  const contents = new MutationObserver(place);
+  for (const element of [document.body, frame, notices]) if (element) contents.observe(element, { childList: true });
   return () => {
     sizes.disconnect();
-    dialogs.disconnect();
+    contents.disconnect();
   };
 };
 
@@ -39,15 +41,16 @@ const placeStack = (stack: HTMLElement, taken: readonly DOMRect[], least: number
   for (const property of ["top", "max-height"]) stack.style.removeProperty(property);
   const { left, right, top: usualTop, width, height } = stack.getBoundingClientRect();
   let top = usualTop;
+  let end = innerHeight - gap;
   for (const area of [...taken].sort((one, other) => one.top - other.top)) {
     if (area.right <= left || area.left >= right || area.bottom <= top || area.top >= top + height) continue;
-    const above = area.top - gap - top;
-    if (above >= least) {
-      stack.style.maxHeight = `${above}px`;
+    if (area.top - gap - top >= least) {
+      end = area.top - gap;
       break;
     }
-    if (area.bottom + gap + least <= innerHeight) top = area.bottom + gap;
+    if (area.bottom + gap + least <= end) top = area.bottom + gap;
   }
   if (top !== usualTop) stack.style.top = `${top}px`;
+  if (end - top < height) stack.style.maxHeight = `${end - top}px`;
   return new DOMRect(left, top, width, height);
 };
