@@ -64,7 +64,8 @@ export const ActivityDialog = ({ filter, onFilter, onOpen, onClose, guide }: Act
   const [count, setCount] = useState(firstScreenful);
   const jump = useJump(list, items, {
     onScrolled: capture,
-    build: (index) => flushSync(() => setCount((built) => Math.max(built, index + 1))),
+    // With what stands below it, so that it can be brought to the middle.
+    build: (index) => flushSync(() => setCount((built) => Math.max(built, index + firstScreenful))),
   });
   const guidedIndex = items.findIndex((item) => item.nodeId === guide?.nodeId && item.kind === "done" && !item.running);
   const guidedRow = items[guidedIndex];
