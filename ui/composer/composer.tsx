@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
 import { detailPaneMode } from "#ui/store/card-choice.ts";
@@ -51,7 +51,7 @@ export const Composer = (props: ComposerProps) => {
 
   const announceSent = (sent: SendResult): void => {
     onMessageSent?.(sent);
-    if (modeChoice.mode !== "claude-code") sendWindowEvent("mossferry:guide-message-sent", sent);
+    if (modeChoice.mode !== "claude-code") sendInterfaceEvent("mossferry:guide-message-sent", sent);
   };
 
   const placement = detailPaneMode({

@@ -1,4 +1,4 @@
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { requestDetailAtTop } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
@@ -22,7 +22,7 @@ export const openCard = (
   selectNode(card.nodeId);
   // The shell looks at the selection when it is told, so that comes first.
   listeners.onNodeSelected();
-  sendWindowEvent("mossferry:canvas-node-opened", card);
+  sendInterfaceEvent("mossferry:canvas-node-opened", card);
   if (isMobileLayout) listeners.onOpenMobileDetail();
 };
 

@@ -6,8 +6,8 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import type { RemoteCommand } from "#engine/remote/commands/envelope.ts";
 import type { ClaudeCodeState } from "#engine/remote/devices/device-records.ts";
 import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { createCanvas, init } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
@@ -150,7 +150,7 @@ test("a message that its computer would refuse stays in the field", async () => 
   const read = vi.spyOn(File.prototype, "arrayBuffer");
   const drops = [
     () => fireEvent.drop(field(), { dataTransfer: { files } }),
-    () => sendWindowEvent("mossferry:drop-files", files),
+    () => sendInterfaceEvent("mossferry:drop-files", files),
   ];
   for (const drop of drops) {
     appStore.setState({ banner: null });

@@ -4,8 +4,8 @@ import { afterEach, expect, test, vi } from "vitest";
 import { prepareDroppedFiles } from "#engine/context/attachments/attachment-intake.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { addPendingAttachments } from "#ui/store/account/attachment-drafts.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
@@ -201,14 +201,14 @@ test("who has imported a session of Codex goes on with Codex on new canvases", a
   await openComposer();
   await after(createCanvas);
   screen.getByText(/^New conversation/);
-  await after(() => sendWindowEvent("mossferry:codex-imported"));
+  await after(() => sendInterfaceEvent("mossferry:codex-imported"));
   screen.getByText(/^New Codex Agent session/);
 });
 
 test("Codex gets what is dropped on the window, which a chat would refuse", async () => {
   await openComposer();
   vi.stubGlobal("api", { ...api, attachment: { prepareFiles: prepareDroppedFiles } });
-  await after(() => sendWindowEvent("mossferry:drop-files", [new File(["oars"], "tides.zip")]));
+  await after(() => sendInterfaceEvent("mossferry:drop-files", [new File(["oars"], "tides.zip")]));
   screen.getByRole("button", { name: "Open attachment tides.zip" });
   expect(appStore.getState().banner).toBeNull();
 });

@@ -5,7 +5,7 @@ import { attachmentFailures } from "#engine/language/failures/attachment-failure
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
-import { onWindowEvent } from "#engine/shared/window-events.ts";
+import { onInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { addToDraft, rememberDraft } from "./add-attachments.ts";
@@ -36,7 +36,7 @@ export const addDroppedFiles = (rules: AttachmentRules, files: readonly File[]):
 export const useDroppedFiles = (take: (files: readonly File[]) => Promise<void>): void =>
   useEffect(
     () =>
-      onWindowEvent("mossferry:drop-files", (files, event) => {
+      onInterfaceEvent("mossferry:drop-files", (files, event) => {
         event.preventDefault();
         void take(files);
       }),

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
-import { onWindowEvent } from "#engine/shared/window-events.ts";
+import { onInterfaceEvent } from "#ui/shared/interface-events.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { type ExecutionMode, selectCanvasFacts } from "./canvas-facts.ts";
@@ -24,7 +24,7 @@ export const useExecutionMode = (chatOnly: boolean): ModeChoice => {
   const [agent, setAgent] = useState<AgentEngine>(chosen === "chat" ? "codex" : chosen);
   useEffect(
     () =>
-      onWindowEvent("mossferry:codex-imported", () => {
+      onInterfaceEvent("mossferry:codex-imported", () => {
         setChosen("codex");
         setAgent("codex");
       }),

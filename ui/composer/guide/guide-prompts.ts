@@ -1,5 +1,5 @@
 import { pickText } from "#engine/language/language-store.ts";
-import type { GuidePrefill } from "#engine/shared/window-events.ts";
+import type { GuidePrefill } from "#ui/shared/interface-events.ts";
 
 /** The questions that the guide for newcomers puts into an empty field, short in what they ask for and what they cost. */
 export const guideFirstPrompt = (): string =>

@@ -2,8 +2,8 @@
 import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
-import { type GuidePrefill, sendWindowEvent } from "#engine/shared/window-events.ts";
 import { defaultSettings, type ModelRef } from "#engine/store/records/settings.ts";
+import { type GuidePrefill, sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { draftKey } from "#ui/store/account/attachment-drafts.ts";
 import type { Provider } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
@@ -39,7 +39,7 @@ afterEach(() => {
 });
 
 const offer = (step: GuidePrefill["step"], nodeId = "first"): void => {
-  sendWindowEvent("mossferry:guide-prefill", { canvasId: "tour", nodeId, step });
+  sendInterfaceEvent("mossferry:guide-prefill", { canvasId: "tour", nodeId, step });
 };
 
 test("the user's drafts and model step aside for the guide's, and are back at its end", async () => {

@@ -1,6 +1,6 @@
 import { useLayoutEffect } from "react";
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
-import { type GuidePrefill, onWindowEvent } from "#engine/shared/window-events.ts";
+import { type GuidePrefill, onInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
@@ -41,7 +41,7 @@ const guideChat = (): Unsubscribe => {
   const stopFollowing = appStore.subscribe(beginCanvas);
 
   const served = new Set<string>();
-  const stopListening = onWindowEvent("mossferry:guide-prefill", ({ canvasId, nodeId, step }: GuidePrefill) => {
+  const stopListening = onInterfaceEvent("mossferry:guide-prefill", ({ canvasId, nodeId, step }: GuidePrefill) => {
     const { currentCanvasId, selectedNodeId, nodes } = appStore.getState();
     // Once, until another message has gone out: one that fails must not be typed anew.
     const key = `${canvasId}/${nodeId}/${step}/${nodes.size}`;

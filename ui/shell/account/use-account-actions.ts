@@ -3,7 +3,7 @@ import type { BrowserLoginRequest } from "#engine/backend/session/browser-login.
 import type { SyncRunResult } from "#engine/backend/sync/sync-engine.ts";
 import { getLanguage, pickText } from "#engine/language/language-store.ts";
 import { messageOf } from "#engine/shared/errors.ts";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { syncPendingReasonText } from "#ui/shared/text-formats.ts";
 import { waitForBrowserLogin } from "../sign-in/wait-for-browser-login.ts";
 
@@ -83,7 +83,7 @@ const useOneAtATime = (refresh: () => Promise<unknown>) => {
       setMessage(await work());
       // After a change of account the interface has started anew.
       if (!mounted.current) return;
-      if (action === "signOut") sendWindowEvent("mossferry:auth-access-changed");
+      if (action === "signOut") sendInterfaceEvent("mossferry:auth-access-changed");
       await refresh();
     } catch (error) {
       setMessage(messageOf(error));

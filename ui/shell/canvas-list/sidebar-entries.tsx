@@ -1,8 +1,8 @@
 import { useLanguage } from "#engine/language/use-language.ts";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { Badge } from "#ui/shared/controls/badge.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { useActivityCounts } from "#ui/store/activity-counts.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
@@ -27,7 +27,7 @@ export const SearchEntry = ({ guided, ready, onLeave }: SidebarEntryProps) => {
       onClick={() => {
         onLeave();
         searchDialogStore.show();
-        if (ready) sendWindowEvent("mossferry:search-guide-entry");
+        if (ready) sendInterfaceEvent("mossferry:search-guide-entry");
       }}
     >
       <ActionIcon kind="search" />
@@ -52,7 +52,7 @@ export const ActivityEntry = ({ guided, ready, onLeave }: SidebarEntryProps) => 
       onClick={() => {
         onLeave();
         activityInboxStore.setOpen(true);
-        if (ready) sendWindowEvent("mossferry:activity-guide-entry");
+        if (ready) sendInterfaceEvent("mossferry:activity-guide-entry");
       }}
     >
       <ActionIcon kind="inbox" />

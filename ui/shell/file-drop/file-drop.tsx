@@ -1,9 +1,9 @@
 import { useEffect } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { chatMode } from "#ui/composer/chat/chat-mode.ts";
 import { addDroppedFiles } from "#ui/composer/draft/dropped-files.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { useFileDragActive } from "./use-file-drag-active.ts";
 import "./file-drop.css";
 
@@ -32,7 +32,7 @@ export const FileDrop = () => {
 
 const onShellDrop = ({ dataTransfer }: DragEvent): void => {
   const files = [...(dataTransfer?.files ?? [])];
-  if (files.length > 0 && sendWindowEvent("mossferry:drop-files", files)) {
+  if (files.length > 0 && sendInterfaceEvent("mossferry:drop-files", files)) {
     void addDroppedFiles(chatMode.attachmentRules, files);
   }
 };

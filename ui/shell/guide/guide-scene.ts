@@ -1,4 +1,4 @@
-import type { GuideMessageSent } from "#engine/shared/window-events.ts";
+import type { GuideMessageSent } from "#ui/shared/interface-events.ts";
 
 export type OnboardingStage =
   | "compose"

@@ -2,8 +2,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import { sampleCanvas } from "#engine/store/testing/sample-records.ts";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { appStore, openConfirm } from "#ui/store/app-store.ts";
 import { resetAppStore } from "#ui/store/reset-app-store.ts";
 import { WorkspaceShell } from "../workspace/workspace-shell.tsx";
@@ -66,7 +66,7 @@ test("a lost network leaves the user at work; a lost access takes their data off
 test("a changed access loads the workspace anew, however quickly it turns out to be the same", async () => {
   mount();
   await screen.findByText("Workspace");
-  await act(async () => sendWindowEvent("mossferry:auth-access-changed"));
+  await act(async () => sendInterfaceEvent("mossferry:auth-access-changed"));
   await screen.findByText("Workspace");
   expect([init.mock.calls.length, appStore.getState().canvases.length]).toEqual([2, 1]);
 });

@@ -4,7 +4,7 @@ import type { AuthStatus } from "#engine/backend/session/auth-service.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { isSameData } from "#engine/shared/plain-data.ts";
-import { onWindowEvent } from "#engine/shared/window-events.ts";
+import { onInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { WaitingScreen } from "../screens/waiting-screen.tsx";
 import { SignInScreen } from "../sign-in/sign-in-screen.tsx";
 import { type AuthStatusPoller, appPhase, createAuthStatusPoller, isSignedIn } from "./auth-status-poller.ts";
@@ -73,7 +73,7 @@ const startAccessPoller = (show: (access: Access) => void): AuthStatusPoller => 
     api.events.onAuthResult(refresh),
     // Its beginning tells nothing of who is signed in.
     api.events.onSyncStatus(({ syncing }) => syncing || refresh()),
-    onWindowEvent("mossferry:auth-access-changed", () => void poller.refresh(true)),
+    onInterfaceEvent("mossferry:auth-access-changed", () => void poller.refresh(true)),
   ];
   refresh();
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
-import { onWindowEvent, sendWindowEvent } from "#engine/shared/window-events.ts";
 import { lateCode, OnDemand, useFetchAhead } from "#ui/agent/on-demand.tsx";
+import { onInterfaceEvent, sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
 import type { SearchPlaces } from "./search-canvases.ts";
 import { searchableNodeFields } from "./search-snippet.ts";
@@ -43,11 +43,11 @@ export const CanvasSearch = ({ onOpenCard, guided = false, guideTotal = 10 }: Ca
 /** Whether the guide has led the user here. It goes on when the dialog closes, in whatever way. */
 const useGuideStep = (open: boolean): boolean => {
   const [isExplained, setExplained] = useState(false);
-  useEffect(() => onWindowEvent("mossferry:search-guide-entry", () => setExplained(true)), []);
+  useEffect(() => onInterfaceEvent("mossferry:search-guide-entry", () => setExplained(true)), []);
   useEffect(() => {
     if (open || !isExplained) return;
     setExplained(false);
-    sendWindowEvent("mossferry:search-guide-complete");
+    sendInterfaceEvent("mossferry:search-guide-complete");
   }, [open, isExplained]);
   return isExplained;
 };

@@ -1,5 +1,5 @@
 import { pageStorage } from "#engine/shared/page-storage.ts";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { appStore, setBanner, setSettingsOpen } from "#ui/store/app-store.ts";
 import { refreshCanvases } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
@@ -34,7 +34,7 @@ export const openImportedSession = async (steps: ImportSteps): Promise<void> => 
   selectNode(nodeId);
   appStore.setState({ canvasFocusRequest: { canvasId, nodeId } });
   pageStorage.setItem("mossferry.executionMode", "codex");
-  sendWindowEvent("mossferry:codex-imported");
+  sendInterfaceEvent("mossferry:codex-imported");
   setBanner(warnings.join("\n") || null);
   setSettingsOpen(false);
 };

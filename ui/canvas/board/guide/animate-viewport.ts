@@ -1,4 +1,4 @@
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";
 import type { Camera } from "../view/camera.ts";
 import { smootherstep } from "../view/guide-stage.ts";
@@ -19,7 +19,7 @@ export const animateViewport = (camera: Camera, target: Viewport): (() => void) 
   animation.id = "guide-viewport";
   animation.startTime = document.timeline.currentTime;
   camera.follow(animation, target, (progress) => viewOnTheWay(start, target, smootherstep(progress)));
-  sendWindowEvent("mossferry:guide-viewport-motion", { animation, start, target });
+  sendInterfaceEvent("mossferry:guide-viewport-motion", { animation, start, target });
   return () => {
     if (animation.playState === "running") camera.stop();
   };

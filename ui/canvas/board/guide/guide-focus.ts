@@ -1,6 +1,6 @@
 import { isSameData } from "#engine/shared/plain-data.ts";
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
-import { type GuideFocusRequest, onWindowEvent, sendWindowEvent } from "#engine/shared/window-events.ts";
+import { type GuideFocusRequest, onInterfaceEvent, sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import type { Board } from "../board.ts";
 import type { Rect, Viewport } from "../view/view-geometry.ts";
 import { animateViewport } from "./animate-viewport.ts";
@@ -39,7 +39,7 @@ export const serveGuideFocus = (board: Board): Unsubscribe => {
   };
 
   const unsubscribe = board.store.subscribe(frame);
-  const stopListening = onWindowEvent("mossferry:guide-focus", (request) => {
+  const stopListening = onInterfaceEvent("mossferry:guide-focus", (request) => {
     cancelAnimationFrame(stopping);
     framed = null;
     if (!request) {
@@ -50,7 +50,7 @@ export const serveGuideFocus = (board: Board): Unsubscribe => {
     board.pointGuideAt(request?.canvasId === board.canvasId ? request : null);
   });
   // The guide may have asked before there was a board.
-  sendWindowEvent("mossferry:guide-focus-ready");
+  sendInterfaceEvent("mossferry:guide-focus-ready");
   return () => {
     unsubscribe();
     stopListening();

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { onWindowEvent, sendWindowEvent } from "#engine/shared/window-events.ts";
+import { onInterfaceEvent, sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 
 interface GuidedCardOptions {
   /** The list is open. Closing it ends the guide. */
@@ -17,19 +17,19 @@ export const useGuidedCard = ({ open, guided, onStart }: GuidedCardOptions) => {
     setNodeId(startId);
     onStart();
   });
-  useEffect(() => onWindowEvent("mossferry:activity-guide-start", (detail) => start(detail.nodeId)), []);
+  useEffect(() => onInterfaceEvent("mossferry:activity-guide-start", (detail) => start(detail.nodeId)), []);
 
   useEffect(() => (guided ? () => setNodeId(null) : undefined), [guided]);
 
   useEffect(() => {
     if (open || nodeId === null) return;
     setNodeId(null);
-    sendWindowEvent("mossferry:activity-guide-end");
+    sendInterfaceEvent("mossferry:activity-guide-end");
   }, [open, nodeId]);
 
   const complete = (): void => {
     setNodeId(null);
-    sendWindowEvent("mossferry:activity-guide-complete");
+    sendInterfaceEvent("mossferry:activity-guide-complete");
   };
   return { run, nodeId, complete };
 };

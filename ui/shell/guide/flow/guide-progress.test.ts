@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { GuideMessageSent } from "#engine/shared/window-events.ts";
 import { toNodeView } from "#engine/store/records/record-views.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
+import type { GuideMessageSent } from "#ui/shared/interface-events.ts";
 import { type AppState, type Card, initialAppState, type PendingNodeDelete } from "#ui/store/app-state.ts";
 import { readGuideFacts } from "./guide-facts.ts";
 import {

@@ -1,4 +1,4 @@
-import type { GuideMessageSent } from "#engine/shared/window-events.ts";
+import type { GuideMessageSent } from "#ui/shared/interface-events.ts";
 import type { GuideScene, OnboardingStage } from "../guide-scene.ts";
 import type { GuideFacts } from "./guide-facts.ts";
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import type { GuideScene } from "../guide-scene.ts";
 import { type GuideFacts, readGuideFacts, watchedCardOf } from "./guide-facts.ts";
@@ -56,7 +56,7 @@ const useSampleQuestions = ({ stage, startCard, paused, questionPending }: Guide
   useEffect(() => {
     if (!isAsked || !startCard || (stage !== "followup" && stage !== "branch")) return undefined;
     const { canvasId, nodeId } = startCard;
-    const timer = setTimeout(() => sendWindowEvent("mossferry:guide-prefill", { canvasId, nodeId, step: stage }));
+    const timer = setTimeout(() => sendInterfaceEvent("mossferry:guide-prefill", { canvasId, nodeId, step: stage }));
     return () => clearTimeout(timer);
   }, [stage, startCard, isAsked]);
 };

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import type { GuideScene } from "../guide-scene.ts";
 import { afterSearch } from "./guide-progress.ts";
 import type { ChangeProgress } from "./use-guide-progress.ts";
@@ -28,7 +28,7 @@ export const useGuidedDialogs = (scene: GuideScene, change: ChangeProgress, opti
   useNotice("mossferry:activity-guide-entry", () => {
     if (entry !== "activity" || !scene.startCard) return;
     change((progress) => ({ ...progress, activityGuided: true }));
-    sendWindowEvent("mossferry:activity-guide-start", { nodeId: scene.startCard.nodeId });
+    sendInterfaceEvent("mossferry:activity-guide-start", { nodeId: scene.startCard.nodeId });
   });
   useNotice("mossferry:activity-guide-complete", () =>
     change((progress) => ({ ...progress, activityGuided: false, stage: "search-box" })),

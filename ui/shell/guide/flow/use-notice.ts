@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent } from "react";
-import { onWindowEvent, type WindowEventName, type WindowEvents } from "#engine/shared/window-events.ts";
+import { type InterfaceEvents, onInterfaceEvent } from "#ui/shared/interface-events.ts";
 
 /** Hears what other parts of the page announce, for as long as the component is there. */
-export const useNotice = <Name extends WindowEventName>(
+export const useNotice = <Name extends keyof InterfaceEvents>(
   name: Name,
-  listener: (detail: WindowEvents[Name]) => void,
+  listener: (detail: InterfaceEvents[Name]) => void,
 ): void => {
   const hear = useEffectEvent(listener);
-  useEffect(() => onWindowEvent(name, (detail) => hear(detail)), [name]);
+  useEffect(() => onInterfaceEvent(name, (detail) => hear(detail)), [name]);
 };

@@ -1,7 +1,7 @@
 import { isSameData } from "#engine/shared/plain-data.ts";
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
-import { type GuideFocusRequest, onWindowEvent, sendWindowEvent } from "#engine/shared/window-events.ts";
 import { afterTwoFrames } from "#ui/shared/frame-delay.ts";
+import { type GuideFocusRequest, onInterfaceEvent, sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { type GuideScene, isAnswerStage, isHandingOver } from "../../guide-scene.ts";
 import { bottomOf } from "../geometry/areas.ts";
 import { ridingWidth, spotAboveCard } from "../geometry/ride-above-card.ts";
@@ -26,7 +26,7 @@ export const frameCards = (scene: GuideScene, coach: CoachMover, showCanvas: () 
   let wanted: GuideFocusRequest | null = null;
   let cancelSending = (): void => {};
 
-  const send = (): void => void sendWindowEvent("mossferry:guide-focus", wanted);
+  const send = (): void => void sendInterfaceEvent("mossferry:guide-focus", wanted);
   const askForNews = (): number => {
     const request = focusRequest(scene, coach);
     if (isSameData(request, wanted)) return usualRest;
@@ -39,7 +39,7 @@ export const frameCards = (scene: GuideScene, coach: CoachMover, showCanvas: () 
   };
   const ask = (): void => {
     askForNews();
-    const ends = [watchPage(askForNews), onWindowEvent("mossferry:guide-focus-ready", send)];
+    const ends = [watchPage(askForNews), onInterfaceEvent("mossferry:guide-focus-ready", send)];
     ended.signal.addEventListener("abort", () => {
       for (const end of ends) end();
     });
@@ -51,7 +51,7 @@ export const frameCards = (scene: GuideScene, coach: CoachMover, showCanvas: () 
   return () => {
     ended.abort();
     cancelSending();
-    sendWindowEvent("mossferry:guide-focus", null);
+    sendInterfaceEvent("mossferry:guide-focus", null);
   };
 };
 
