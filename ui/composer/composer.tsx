@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
-import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
 import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
 import { detailPaneMode } from "#ui/store/card-choice.ts";
+import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { followModelSettings } from "./chat/chat-settings.ts";
 import { selectCanvasFacts, selectedCard } from "./draft/canvas-facts.ts";

@@ -2,9 +2,9 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import type { ClaudeCommand } from "#engine/remote/commands/claude-commands.ts";
 import { parseClaudeSlashArguments } from "#engine/remote/commands/claude-slash.ts";
 import { useScopedRequest } from "#ui/shared/requests/use-scoped-request.ts";
+import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 import type { AskClaude } from "../dialogs/claude-info-panel.tsx";
 import { type CommandDialog, useOpening } from "../dialogs/command-dialog.ts";
-import { lateCode, OnDemand } from "../on-demand.tsx";
 
 export const claudePanelCode = lateCode(() => import("./claude-command-panel.tsx"));
 

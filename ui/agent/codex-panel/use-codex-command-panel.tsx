@@ -1,7 +1,7 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { CodexPanelCommand } from "#engine/remote/commands/codex-panels.ts";
+import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 import { type CommandDialog, useOpening } from "../dialogs/command-dialog.ts";
-import { lateCode, OnDemand } from "../on-demand.tsx";
 import type { PanelOpening, RunPanel } from "./codex-command-panel.tsx";
 
 export const codexPanelCode = lateCode(() => import("./codex-command-panel.tsx"));

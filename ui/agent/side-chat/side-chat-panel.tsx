@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from "react";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
-import { lateCode, OnDemand } from "../on-demand.tsx";
+import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 import { sideChatControl } from "./side-chat-button.tsx";
 import { useSideChat } from "./use-side-chat.ts";
 

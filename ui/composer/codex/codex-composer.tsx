@@ -1,9 +1,9 @@
 import { useEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { codexReferenceKinds } from "#engine/remote/commands/envelope.ts";
-import { OnDemand } from "#ui/agent/on-demand.tsx";
 import { SideChatButton } from "#ui/agent/side-chat/side-chat-button.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
+import { OnDemand } from "#ui/store/on-demand.tsx";
 import { AgentModeToggles } from "../agent/agent-mode-toggles.tsx";
 import { LiveInputControls, useQueueAction } from "../agent/live-input/live-input-controls.tsx";
 import { LiveInputQueue } from "../agent/live-input/live-input-queue.tsx";

@@ -1,7 +1,7 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useOpening } from "#ui/agent/dialogs/command-dialog.ts";
-import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
+import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 import { PastSessionsButton } from "../agent/past-sessions-button.tsx";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
 

@@ -1,11 +1,11 @@
 import { memo, useState } from "react";
-import { lateCode, OnDemand, useFetchAhead } from "#ui/agent/on-demand.tsx";
 import { CanvasBoard } from "#ui/canvas/board/canvas-board.tsx";
 import { UndoButton } from "#ui/canvas/board/undo-button.tsx";
 import { CardDetailErrorBoundary } from "#ui/canvas/detail/detail-error-boundary.tsx";
 import { Composer } from "#ui/composer/composer.tsx";
 import { isOnboardingVisible } from "#ui/shared/onboarding-storage.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
+import { lateCode, OnDemand, useFetchAhead } from "#ui/store/on-demand.tsx";
 import { ActivityCenter } from "../activity/activity-center.tsx";
 import { Sidebar } from "../canvas-list/sidebar.tsx";
 import { useRemoteActivity } from "../cards/use-remote-activity.ts";

@@ -1,5 +1,5 @@
-import { lateCode, OnDemand } from "#ui/agent/on-demand.tsx";
 import type { CardDetailPanelProps } from "#ui/canvas/detail/card-detail-panel.tsx";
+import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 
 /** Comes while the workspace opens if the panel was open the last time, else once the canvas stands. */
 export const detailPanelCode = lateCode(() => import("#ui/canvas/detail/card-detail-panel.tsx"));

@@ -1,5 +1,5 @@
-import { lateCode, OnDemand, useFetchAhead } from "#ui/agent/on-demand.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
+import { lateCode, OnDemand, useFetchAhead } from "#ui/store/on-demand.tsx";
 import { shownQuestion } from "./state/question-choice.ts";
 import { useQuestionPolling } from "./state/use-question-polling.ts";
 

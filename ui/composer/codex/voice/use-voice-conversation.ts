@@ -1,8 +1,8 @@
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
-import { lateCode } from "#ui/agent/on-demand.tsx";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { lateCode } from "#ui/store/on-demand.tsx";
 import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
 import { type AgentTarget, useAgentTarget } from "../../agent/target/agent-target.ts";
 import { onLeaving } from "../../dictation/on-leaving.ts";

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { createSerialQueue, memoizeSuccess, nextTask } from "#engine/shared/async.ts";
 import { afterFirstView } from "#ui/shared/frame-delay.ts";
-import { setBanner } from "#ui/store/app-store.ts";
-import { cleanErrorMessage } from "#ui/store/error-text.ts";
+import { setBanner } from "./app-store.ts";
+import { cleanErrorMessage } from "./error-text.ts";
 
 /** A part of the app's code that comes with its first use. */
 export interface LateCode<Module> {
