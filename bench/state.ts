@@ -48,7 +48,7 @@ const ways: readonly Way[] = [
 
 const CardView = memo(({ id }: { readonly id: string }) => {
   const isSelected = useAppStore(({ selectedNodeId }) => selectedNodeId === id);
-  const isUnread = useAppStore(({ newlyCompletedNodeIds }) => newlyCompletedNodeIds.has(id));
+  const isUnread = useAppStore(({ unreadNodeCanvasIds }) => unreadNodeCanvasIds.has(id));
   return createElement("p", { "aria-current": isSelected, "data-unread": isUnread }, useCard(id)?.assistantMessage);
 });
 

@@ -11,6 +11,7 @@ import {
   unreadMark,
   unreadMarks,
 } from "./read-receipts.ts";
+import type { UnreadCards } from "./unread-cards.ts";
 
 /** What is read here of a card. */
 export interface InboxCard {
@@ -23,7 +24,7 @@ export interface InboxCard {
 
 export interface InboxContext {
   /** The unread cards of every canvas, each with its canvas. */
-  readonly unreadNodeCanvasIds: ReadonlyMap<string, string>;
+  readonly unreadNodeCanvasIds: UnreadCards;
   readonly nodes: ReadonlyMap<string, InboxCard>;
 }
 

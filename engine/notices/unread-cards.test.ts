@@ -26,35 +26,27 @@ test("finished cards are unread until they are read or answered", () => {
   expect([...completedUnreadNodeIds(cards, receipts)]).toEqual(["leaf", "marked parent", "marked import"]);
 });
 
-test("the unread state spans all canvases", () => {
+test("cards of all canvases are unread", () => {
   const receipts = { far: { ...unread, canvasId: "far canvas" }, lost: unread, error: { ...unread, canvasId: "open" } };
-  const { newlyCompletedNodeIds, unreadNodeCanvasIds } = unreadFromReceipts(
-    [card("leaf"), card("error", { status: "error" })].values(),
-    receipts,
-  );
-  expect([...unreadNodeCanvasIds]).toEqual([
+  const found = unreadFromReceipts([card("leaf"), card("error", { status: "error" })].values(), receipts);
+  expect([...found]).toEqual([
     ["leaf", "open"],
     ["far", "far canvas"],
   ]);
-  expect([...newlyCompletedNodeIds]).toEqual(["leaf", "far"]);
 });
 
-test("a change keeps what is undecided and returns the same objects when nothing changed", () => {
+test("a change keeps what is undecided and returns the same map when nothing changed", () => {
   const cards = [card("leaf"), card("read"), card("running", { status: "streaming" })];
   const before = new Map([
     ["leaf", "open"],
     ["read", "open"],
     ["running", "open"],
     ["elsewhere", "another"],
-    ["not highlighted", "another"],
   ]);
-  const highlighted = new Set(["leaf", "read", "running", "elsewhere"]);
   const receipts = { read: true };
-  const first = computeUnread(cards, "open", receipts, highlighted, before);
-  expect([...first.newlyCompletedNodeIds].sort()).toEqual(["elsewhere", "leaf", "running"]);
-  const second = computeUnread(cards, "open", receipts, first.newlyCompletedNodeIds, first.unreadNodeCanvasIds);
-  expect(second.newlyCompletedNodeIds).toBe(first.newlyCompletedNodeIds);
-  expect(second.unreadNodeCanvasIds).toBe(first.unreadNodeCanvasIds);
+  const first = computeUnread(cards, "open", receipts, before);
+  expect([...first.keys()].sort()).toEqual(["elsewhere", "leaf", "running"]);
+  expect(computeUnread(cards, "open", receipts, first)).toBe(first);
 });
 
 test("a new mark wins over every earlier one, also on a clock that runs behind", () => {
@@ -73,7 +65,7 @@ test("damaged receipts keep what can be read of them, and can be replaced", () =
   };
   const receipts = mergeReadReceiptMaps(damaged);
   expect(receipts).toEqual({ fields: { read: false, at: 3 }, time: { read: false, at: 0, canvasId: "far canvas" } });
-  expect([...unreadFromReceipts([], damaged).unreadNodeCanvasIds]).toEqual([["time", "far canvas"]]);
+  expect([...unreadFromReceipts([], damaged)]).toEqual([["time", "far canvas"]]);
   for (const id of ["gone", "time"]) {
     const stored = damaged as unknown as ReadReceipts;
     expect(readReceiptEntry(stored, id, true, {}, 9)).toEqual({ [id]: { read: true, at: 9 } });

@@ -9,12 +9,8 @@ export interface UnreadCard {
   readonly historyImported?: boolean;
 }
 
-export interface UnreadState {
-  /** Cards that are highlighted as newly completed. */
-  readonly newlyCompletedNodeIds: ReadonlySet<string>;
-  /** The unread cards of every canvas, each with its canvas. */
-  readonly unreadNodeCanvasIds: ReadonlyMap<string, string>;
-}
+/** The unread cards of all canvases, each with its canvas. */
+export type UnreadCards = ReadonlyMap<string, string>;
 
 /**
  * The finished cards that nobody read. Without a receipt a card counts as read when the conversation went on from it or
@@ -31,49 +27,43 @@ export const completedUnreadNodeIds = (cards: Iterable<UnreadCard>, receipts: Re
   return new Set(unread.map((card) => card.id));
 };
 
-/** The unread state of all canvases, from the summaries of all cards. */
+/** From the summaries of all cards. */
 export const unreadFromReceipts = (
   cards: Iterable<UnreadCard & { readonly canvasId: string }>,
   receiptsValue: unknown,
-): UnreadState => {
+): UnreadCards => {
   const receipts = mergeReadReceiptMaps(receiptsValue);
   const all = [...cards];
   const known = new Set(all.map((card) => card.id));
   const completed = completedUnreadNodeIds(all, receipts);
-  const unread = new Map([
+  return new Map([
     ...all.filter((card) => completed.has(card.id)).map((card) => [card.id, card.canvasId] as const),
     ...[...unreadMarks(receipts)].filter(([nodeId]) => !known.has(nodeId)),
   ]);
-  return { newlyCompletedNodeIds: new Set(unread.keys()), unreadNodeCanvasIds: unread };
 };
 
 /**
- * The unread state after a change of the receipts or of the open canvas, whose cards are the only ones loaded. A set or
- * map that holds the same as before is returned itself.
+ * What is unread after a change of the receipts or of the open canvas, whose cards are the only ones loaded. The map itself
+ * when nothing changed.
  */
 export const computeUnread = (
   cards: Iterable<UnreadCard>,
   currentCanvasId: string | null,
   receiptsValue: unknown,
-  highlighted: ReadonlySet<string>,
-  unread: ReadonlyMap<string, string>,
-): UnreadState => {
+  unread: UnreadCards,
+): UnreadCards => {
   const receipts = mergeReadReceiptMaps(receiptsValue);
   const loaded = new Map(Array.from(cards, (card) => [card.id, card]));
   const next = new Map<string, string>();
   for (const [nodeId, canvasId] of unread) {
     const status = loaded.get(nodeId)?.status;
     const undecided = canvasId !== currentCanvasId || status === undefined || status === "streaming";
-    if (undecided && highlighted.has(nodeId) && !isReadReceipt(ownField(receipts, nodeId))) next.set(nodeId, canvasId);
+    if (undecided && !isReadReceipt(ownField(receipts, nodeId))) next.set(nodeId, canvasId);
   }
   for (const [nodeId, canvasId] of unreadMarks(receipts)) if (canvasId !== currentCanvasId) next.set(nodeId, canvasId);
   if (currentCanvasId) {
     for (const nodeId of completedUnreadNodeIds(loaded.values(), receipts)) next.set(nodeId, currentCanvasId);
   }
-  const sameCards = highlighted.size === next.size && [...next.keys()].every((nodeId) => highlighted.has(nodeId));
-  const sameMap = unread.size === next.size && [...next].every(([nodeId, canvasId]) => unread.get(nodeId) === canvasId);
-  return {
-    newlyCompletedNodeIds: sameCards ? highlighted : new Set(next.keys()),
-    unreadNodeCanvasIds: sameMap ? unread : next,
-  };
+  const isSame = unread.size === next.size && [...next].every(([nodeId, canvasId]) => unread.get(nodeId) === canvasId);
+  return isSame ? unread : next;
 };

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
 import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
-import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
+import { markNodeRead } from "#ui/store/canvases/read-state.ts";
 import { detailPaneMode } from "#ui/store/card-choice.ts";
 import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
@@ -98,5 +98,5 @@ export const Composer = (props: ComposerProps) => {
 /** Who turns to answer a card has seen it. */
 const markSelectedCardRead = (): void => {
   const { selectedNodeId } = appStore.getState();
-  if (selectedNodeId) void clearNewlyCompletedNode(selectedNodeId);
+  if (selectedNodeId) void markNodeRead(selectedNodeId);
 };

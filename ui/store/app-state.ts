@@ -1,6 +1,7 @@
 import type { CodebaseImportPhase, CodebaseWorkspaceView } from "#engine/context/codebase/codebase-records.ts";
 import type { PendingAttachment } from "#engine/host/api/data/attachment-api.ts";
 import type { ListedProvider } from "#engine/host/api/data/provider-api.ts";
+import type { UnreadCards } from "#engine/notices/unread-cards.ts";
 import type { RemoteTarget } from "#engine/remote/controller/agent-execution.ts";
 import type { NodeAgent } from "#engine/remote/devices/device-records.ts";
 import type { RemoteQuestionSet } from "#engine/remote/devices/question-sets.ts";
@@ -50,9 +51,7 @@ export interface AppState {
   readonly selectedNodeId: string | null;
   /** A completion makes a card unread once at most. */
   readonly completionSeenNodeIds: ReadonlySet<string>;
-  readonly newlyCompletedNodeIds: ReadonlySet<string>;
-  /** The unread cards of all canvases, each with its canvas. */
-  readonly unreadNodeCanvasIds: ReadonlyMap<string, string>;
+  readonly unreadNodeCanvasIds: UnreadCards;
   /** Every card of every canvas, in short. */
   readonly completionSummaries: ReadonlyMap<string, CompletionSummaryItem>;
   /** Turns of all canvases that computers report and sync has not brought yet. */
@@ -153,7 +152,6 @@ export const initialAppState: AppState = {
   nodes: new Map(),
   selectedNodeId: null,
   completionSeenNodeIds: new Set(),
-  newlyCompletedNodeIds: new Set(),
   unreadNodeCanvasIds: new Map(),
   completionSummaries: new Map(),
   remoteActivitySummaries: new Map(),

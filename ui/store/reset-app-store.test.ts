@@ -5,7 +5,7 @@ import { initialAppState } from "./app-state.ts";
 import { appStore, openConfirm, openPrompt } from "./app-store.ts";
 import { init, refreshCanvases, setCanvasThinking } from "./canvases/canvas-list.ts";
 import { openCanvas } from "./canvases/open-canvas.ts";
-import { clearNewlyCompletedNode, markNodeUnread, refreshUnreadNodes } from "./canvases/read-state.ts";
+import { markNodeRead, markNodeUnread, refreshUnreadNodes } from "./canvases/read-state.ts";
 import { resetAppStore } from "./reset-app-store.ts";
 import { cancelNode } from "./sending/cancel-card.ts";
 import { send } from "./sending/send-message.ts";
@@ -18,7 +18,7 @@ test.each(["answer", "fail"] as const)("calls that %s after an account switch le
   const running = await send(messageSaying("Why?"));
   await refreshAllProviderModels();
   calls.hold();
-  clearNewlyCompletedNode("tides");
+  markNodeRead("tides");
   const actions = [
     ...[init(), refreshCanvases(), refreshUnreadNodes(), refreshProviders(), refreshAllProviderModels()],
     ...[saveSettings({ theme: "dark" }), setCanvasThinking("sea", true), markNodeUnread("moon")],

@@ -7,7 +7,7 @@ import type { AppState, Card } from "./app-state.ts";
 import { appStore } from "./app-store.ts";
 import { createCanvas, init, refreshCanvases } from "./canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "./canvases/open-canvas.ts";
-import { clearNewlyCompletedNode } from "./canvases/read-state.ts";
+import { markNodeRead } from "./canvases/read-state.ts";
 import { hiddenByPendingDeletes } from "./cards/staged-subtrees.ts";
 import type { StreamedField } from "./cards/stream-text.ts";
 import { canvasUndoStore } from "./editing/canvas-undo.ts";
@@ -121,7 +121,7 @@ class Walk {
       [0.5, () => this.#open(null)],
       [2, () => this.#sync()],
       [1, () => card && this.#stop(card)],
-      [2, () => card && [selectNode(card.id), clearNewlyCompletedNode(card.id)]],
+      [2, () => card && [selectNode(card.id), markNodeRead(card.id)]],
       [3, () => card && this.#move(card)],
       [2, () => this.#type()],
       [1.5, () => this.#undo()],

@@ -5,8 +5,8 @@ import {
   originPlatformOf,
 } from "#engine/notices/conversation-notice.ts";
 import { noticePreview } from "#engine/notices/notice-preview.ts";
-import { isReadReceipt, type ReadReceipts } from "#engine/notices/read-receipts.ts";
-import { ownField } from "#engine/shared/plain-data.ts";
+import { isNoticeRead } from "#engine/notices/notice-rules.ts";
+import type { ReadReceipts } from "#engine/notices/read-receipts.ts";
 import { type PulledRow, textOf, timeOf } from "#engine/store/cloud/pulled-rows.ts";
 import type { Node } from "#engine/store/records/workspace-state.ts";
 
@@ -58,9 +58,8 @@ const noticeOf = (
   const card = findCard(nodeId);
   // The merge may have kept another version, or the card may be gone.
   if (card?.status !== row.status || card?.assistantMessage !== textOf(row.assistant_message)) return null;
-  if (isReadReceipt(ownField(receipts, nodeId))) return null;
   if (card.status === "done" && !card.assistantMessage.trim()) return null;
-  return {
+  const notice: ConversationNotice = {
     id: `terminal:${nodeId}`,
     nodeId,
     canvasId: card.canvasId,
@@ -70,4 +69,5 @@ const noticeOf = (
     kind: card.status === "done" ? "done" : "error",
     body: noticePreview(card.assistantMessage),
   };
+  return isNoticeRead(notice, receipts) ? null : notice;
 };

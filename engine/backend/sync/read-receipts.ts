@@ -1,6 +1,5 @@
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
-import { isReadReceipt } from "#engine/notices/read-receipts.ts";
-import { ownField } from "#engine/shared/plain-data.ts";
+import { isNoticeRead } from "#engine/notices/notice-rules.ts";
 import { type MergedSettingKey, settingMergers } from "#engine/store/cloud/merged-settings.ts";
 import { timeOf } from "#engine/store/cloud/pulled-rows.ts";
 import { findCard } from "#engine/store/repository/card-positions.ts";
@@ -66,7 +65,7 @@ export const deliverPendingCompletions = async (
     const isNews = await session.repo.read(
       ({ nodes, settings }) =>
         findCard(nodes, notice.nodeId)?.status === notice.kind &&
-        !isReadReceipt(ownField(settings.conversationReadReceipts, notice.nodeId)),
+        !isNoticeRead(notice, settings.conversationReadReceipts),
     );
     if (!(await session.isCurrent())) return;
     pending.delete(id);

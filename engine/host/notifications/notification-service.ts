@@ -6,14 +6,12 @@ import {
   type QuestionSet,
   questionPreviewText,
 } from "#engine/notices/question-activity.ts";
-import { isReadReceipt } from "#engine/notices/read-receipts.ts";
 import type { LocalNotificationDriver, NotificationAction } from "#engine/platform/notification-drivers.ts";
 import type { Overlay } from "#engine/platform/platform.ts";
 import { createSerialQueue } from "#engine/shared/async.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { followedOpenings } from "#engine/shared/followed-openings.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
-import { ownField } from "#engine/shared/plain-data.ts";
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Settings } from "#engine/store/records/settings.ts";
 import { NoticeOutlet, silenced } from "./notice-outlet.ts";
@@ -266,9 +264,7 @@ export class NotificationService {
       return;
     }
     const userId = (await account?.userId()) ?? undefined;
-    const settings = await this.#settingsFor(notice);
-    if (!settings || userId !== shown.userId) return;
-    if (isReadReceipt(ownField(settings.conversationReadReceipts, notice.nodeId))) return;
+    if (!(await this.#settingsFor(notice)) || userId !== shown.userId) return;
     await this.#schedule(notice, { ...shown, audible: false, isUpdate: true });
   }
 

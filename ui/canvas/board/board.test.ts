@@ -142,7 +142,7 @@ describe("a large canvas", () => {
     const { listed } = board.store.getState();
     measure(board, 360, ["1"]);
     expect(board.store.getState().listed).toBe(listed);
-    appStore.setState({ newlyCompletedNodeIds: new Set(["40"]) });
+    appStore.setState({ unreadNodeCanvasIds: new Map([["40", "canvas"]]) });
     expect(board.store.getState().listed[40]?.name).toMatch(/，未读$/);
   });
 

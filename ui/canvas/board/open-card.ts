@@ -1,7 +1,7 @@
 import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { requestDetailAtTop } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
-import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
+import { markNodeRead } from "#ui/store/canvases/read-state.ts";
 import type { BoardLayout } from "./board-layout.ts";
 
 /** How the board tells the shell that a card was opened. */
@@ -17,7 +17,7 @@ export const openCard = (
   listeners: OpenCardListeners,
 ): void => {
   if (hasTouchGestures) closeSoftKeyboard();
-  clearNewlyCompletedNode(card.nodeId);
+  markNodeRead(card.nodeId);
   requestDetailAtTop(card.nodeId);
   selectNode(card.nodeId);
   // The shell looks at the selection when it is told, so that comes first.

@@ -5,7 +5,7 @@ import { mobileLayoutQuery, useMediaQuery } from "#ui/shared/layout/layout-queri
 import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
-import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
+import { markNodeRead } from "#ui/store/canvases/read-state.ts";
 import { type FollowPushedText, PushedTextContext } from "../answer/media/pushed-text.ts";
 import { useChatRenderedSignal } from "../card/streaming-hooks.ts";
 import { DetailHeader } from "./detail-header.tsx";
@@ -61,7 +61,7 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef, guideActive
 
   const markRead = (target: EventTarget | null): void => {
     const scroller = scrollerRef.current;
-    clearNewlyCompletedNode(cardIdAt(target) ?? (scroller && mostVisibleDetailCard(scroller)) ?? cardId);
+    markNodeRead(cardIdAt(target) ?? (scroller && mostVisibleDetailCard(scroller)) ?? cardId);
   };
   const position = useReadingPosition(shown, scrollerRef, { selectInPlace, markRead, changeFontSize });
   const onPageTurned = useCallback(() => position.current?.showFromStart(), [position]);

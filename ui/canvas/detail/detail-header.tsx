@@ -3,7 +3,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { clearNewlyCompletedNode, markNodeUnread } from "#ui/store/canvases/read-state.ts";
+import { markNodeRead, markNodeUnread } from "#ui/store/canvases/read-state.ts";
 import { parentIdOf } from "./card-selectors.ts";
 import { defaultFontSize } from "./size/detail-size.ts";
 import type { ChangeFontSize } from "./size/use-detail-size.ts";
@@ -81,7 +81,7 @@ export const DetailHeader = ({
 const ReadStateButton = ({ cardId }: { readonly cardId: string }) => {
   const { t } = useLanguage();
   const isDone = useAppStore(({ nodes }) => nodes.get(cardId)?.status === "done");
-  const isUnread = useAppStore(({ newlyCompletedNodeIds }) => newlyCompletedNodeIds.has(cardId));
+  const isUnread = useAppStore(({ unreadNodeCanvasIds }) => unreadNodeCanvasIds.has(cardId));
   const action = isUnread ? t("标为已读", "Mark as read") : t("标为未读并显示在动态中", "Mark unread in Activity");
   return (
     <HeaderButton
@@ -91,7 +91,7 @@ const ReadStateButton = ({ cardId }: { readonly cardId: string }) => {
       disabled={!isDone}
       onClick={(event) => {
         event.stopPropagation();
-        void (isUnread ? clearNewlyCompletedNode(cardId) : markNodeUnread(cardId));
+        void (isUnread ? markNodeRead(cardId) : markNodeUnread(cardId));
       }}
     >
       <ReadStatusIcon unread={isUnread} />

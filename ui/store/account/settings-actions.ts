@@ -16,13 +16,13 @@ const takeSettings = async (asked: Promise<Settings>): Promise<void> => {
   const isNewest = session.settingsRequests.begin();
   const answer = await asked;
   if (session.ended) return;
-  appStore.setState(({ settings: held, nodes, currentCanvasId, newlyCompletedNodeIds, unreadNodeCanvasIds }) => {
+  appStore.setState(({ settings: held, nodes, currentCanvasId, unreadNodeCanvasIds: unread }) => {
     // Merged, or a card that was read a moment ago would be unread again until its receipt is saved.
     const receipts = mergeReadReceiptMaps(answer.conversationReadReceipts, held?.conversationReadReceipts);
     const newest = isNewest() || !held ? answer : held;
     return {
       settings: shareStructure(held, { ...newest, conversationReadReceipts: receipts }),
-      ...computeUnread(nodes.values(), currentCanvasId, receipts, newlyCompletedNodeIds, unreadNodeCanvasIds),
+      unreadNodeCanvasIds: computeUnread(nodes.values(), currentCanvasId, receipts, unread),
     };
   });
 };

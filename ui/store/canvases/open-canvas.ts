@@ -116,15 +116,14 @@ const showCanvas = (canvasId: string, { listed, codebases }: CanvasContent, sess
   );
   writeLastCanvas(canvasId);
   if (remembered === null) writeOpenDetail(canvasId, selectedNodeId);
-  const { settings, newlyCompletedNodeIds, unreadNodeCanvasIds } = state;
-  const receipts = settings?.conversationReadReceipts;
+  const receipts = state.settings?.conversationReadReceipts;
   appStore.setState({
     restoreCanvasWhenAvailable: false,
     currentCanvasId: canvasId,
     nodes,
     selectedNodeId,
     ...(wasOpen && goOnWithPath({ ...state, nodes, selectedNodeId }, state.nodes)),
-    ...computeUnread(nodes.values(), canvasId, receipts, newlyCompletedNodeIds, unreadNodeCanvasIds),
+    unreadNodeCanvasIds: computeUnread(nodes.values(), canvasId, receipts, state.unreadNodeCanvasIds),
     activeCodebases: shareStructure(state.activeCodebases, codebases),
     ...(state.currentCanvasId === null && { composerResetTick: state.composerResetTick + 1 }),
     ...(!wasOpen && { ...dropPendingCodebases(session), detailTopRequest: null, canvasFocusRequest: null }),

@@ -6,7 +6,7 @@ import { settle } from "../testing/held-calls.ts";
 import { messageSaying, openHeldEngine } from "../testing/held-engine.ts";
 import { init } from "./canvas-list.ts";
 import { openCanvas } from "./open-canvas.ts";
-import { clearNewlyCompletedNode, markNodeUnread, refreshUnreadNodes } from "./read-state.ts";
+import { markNodeRead, markNodeUnread, refreshUnreadNodes } from "./read-state.ts";
 
 const unread = (): object => Object.fromEntries(appStore.getState().unreadNodeCanvasIds);
 
@@ -16,7 +16,7 @@ test("a card is read at once, also for settings that were on their way, and can 
   expect(unread()).toEqual({ moon: "sea", stars: "sky" });
   calls.hold();
   void refreshSettings();
-  clearNewlyCompletedNode("moon");
+  markNodeRead("moon");
   await calls.find("settings.get").answer();
   expect(unread()).toEqual({ stars: "sky" });
   await calls.release();
@@ -32,10 +32,10 @@ test("a receipt that could not be saved is tried again when the card is opened a
   const { calls, repository } = await openHeldEngine();
   await init();
   calls.hold();
-  clearNewlyCompletedNode("moon");
+  markNodeRead("moon");
   await calls.find("settings.set").fail("Disk full");
   expect(appStore.getState().banner).toContain("已读状态保存失败");
-  clearNewlyCompletedNode("moon");
+  markNodeRead("moon");
   await calls.release();
   expect((await repository.getSettings()).conversationReadReceipts).toMatchObject({ moon: { read: true } });
 });

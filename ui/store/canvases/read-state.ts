@@ -1,12 +1,12 @@
 import { pickText } from "#engine/language/language-store.ts";
 import { noticePreview } from "#engine/notices/notice-preview.ts";
 import { isReadReceipt, type ReadReceipt, type ReadReceipts, readReceiptEntry } from "#engine/notices/read-receipts.ts";
-import { type UnreadState, unreadFromReceipts } from "#engine/notices/unread-cards.ts";
+import { unreadFromReceipts } from "#engine/notices/unread-cards.ts";
 import { isSameData, ownField } from "#engine/shared/plain-data.ts";
 import { saveSettings } from "../account/settings-actions.ts";
 import type { AppState } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
-import { withoutEntry, withoutId } from "../immutable-updates.ts";
+import { withoutEntry } from "../immutable-updates.ts";
 import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { storeSession } from "../store-session.ts";
 import { shareStructure } from "../structural-sharing.ts";
@@ -24,13 +24,12 @@ export const refreshUnreadNodes = async (): Promise<void> => {
     const summaries = new Map(listed.filter((card) => canvasIds.has(card.canvasId)).map((card) => [card.id, card]));
     const deleted = new Set(deletedIds);
     const unread = [
-      ...unreadFromReceipts(summaries.values(), receiptsOf(state)).unreadNodeCanvasIds,
+      ...unreadFromReceipts(summaries.values(), receiptsOf(state)),
       ...completedMeanwhile(state, unreadBefore, summaries),
     ].filter(([nodeId, canvasId]) => canvasIds.has(canvasId) && !deleted.has(nodeId));
     return {
       completionSummaries: shareStructure(state.completionSummaries, summaries),
       unreadNodeCanvasIds: shareStructure(state.unreadNodeCanvasIds, new Map(unread)),
-      newlyCompletedNodeIds: shareStructure(state.newlyCompletedNodeIds, new Set(unread.map(([nodeId]) => nodeId))),
     };
   });
 };
@@ -46,13 +45,12 @@ const completedMeanwhile = (
     return !wasRead(state, nodeId) && (unreadBefore.get(nodeId) !== canvasId || status === "streaming");
   });
 
-/** The card was read. */
-export const clearNewlyCompletedNode = (nodeId: string | null): void => {
+export const markNodeRead = (nodeId: string | null): void => {
   if (nodeId === null) return;
   const state = appStore.getState();
   if (state.nodes.get(nodeId)?.status === "done" && !wasRead(state, nodeId)) void saveReadReceipt(nodeId, state);
-  if (state.newlyCompletedNodeIds.has(nodeId) || state.unreadNodeCanvasIds.has(nodeId)) {
-    appStore.setState((now) => withoutUnread(now, nodeId));
+  if (state.unreadNodeCanvasIds.has(nodeId)) {
+    appStore.setState((now) => ({ unreadNodeCanvasIds: withoutEntry(now.unreadNodeCanvasIds, nodeId) }));
   }
 };
 
@@ -99,11 +97,6 @@ export const markNodeUnread = async (nodeId: string): Promise<void> => {
     setBanner(pickText("未读状态保存失败，请重试。", "Could not mark the card unread. Please retry."));
   }
 };
-
-export const withoutUnread = (state: UnreadState, nodeId: string): UnreadState => ({
-  newlyCompletedNodeIds: withoutId(state.newlyCompletedNodeIds, nodeId),
-  unreadNodeCanvasIds: withoutEntry(state.unreadNodeCanvasIds, nodeId),
-});
 
 export const wasRead = (state: AppState, nodeId: string): boolean => isReadReceipt(ownField(receiptsOf(state), nodeId));
 

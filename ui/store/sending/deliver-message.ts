@@ -3,7 +3,7 @@ import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import type { AppState, Card, CardDelivery } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { beginPendingSend } from "../canvases/open-canvas.ts";
-import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
+import { markNodeRead } from "../canvases/read-state.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { withEntry } from "../immutable-updates.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
@@ -75,7 +75,7 @@ const follow = async (
     if (session.ended) return;
     session.canvasLoadRequests.outdate(canvasId);
     if (nodeId === id) return removeUnlistedCard(id, session);
-    clearNewlyCompletedNode(request.parentId);
+    markNodeRead(request.parentId);
     confirmDelivery(id, nodeId, cancelled ? "cancelled" : undefined, session);
   } catch (error) {
     // A stop on its way may still find out what has become of the message, and takes the placeholder away.

@@ -13,7 +13,7 @@ import {
   setCanvasWebSearch,
 } from "../canvases/canvas-list.ts";
 import { beginPendingSend } from "../canvases/open-canvas.ts";
-import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
+import { markNodeRead } from "../canvases/read-state.ts";
 import { selectionAfterSend } from "../card-choice.ts";
 import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
 import { cleanErrorMessage } from "../error-text.ts";
@@ -157,7 +157,7 @@ const deliver = async (
     if (session.ended) return null;
     pending.answered();
     session.canvasLoadRequests.outdate(canvasId);
-    clearNewlyCompletedNode(parentId);
+    markNodeRead(parentId);
     session.earlyStreamEvents.begin(nodeId);
     showSentCard(sentCard(nodeId, request), session);
     rememberModel(request);

@@ -4,7 +4,7 @@ import { interruptedTurnError } from "#engine/store/records/unfinished-turns.ts"
 import { appStore } from "../app-store.ts";
 import { init } from "../canvases/canvas-list.ts";
 import { openCanvas } from "../canvases/open-canvas.ts";
-import { clearNewlyCompletedNode } from "../canvases/read-state.ts";
+import { markNodeRead } from "../canvases/read-state.ts";
 import { resetAppStore } from "../reset-app-store.ts";
 import { send } from "../sending/send-message.ts";
 import { settle } from "../testing/held-calls.ts";
@@ -86,7 +86,7 @@ test("a second end changes the answer, outlives an older load, and does not make
   model.onDone("", undefined, []);
   await vi.advanceTimersByTimeAsync(100);
   expect(unreadIds()).toContain(nodeId);
-  clearNewlyCompletedNode(nodeId);
+  markNodeRead(nodeId);
   calls.hold("node.tree");
   void openCanvas("sea");
   await calls.find("node.tree").start();
@@ -104,7 +104,7 @@ test("an end without a text keeps what was streamed, and a card that was answere
   applyDone(done(nodeId, ""));
   expect(cardOf(nodeId)).toMatchObject({ status: "done", assistantMessage: "The moon." });
   expect(unreadIds()).not.toContain(nodeId);
-  expect(appStore.getState().newlyCompletedNodeIds.has(nodeId)).toBe(false);
+  expect(appStore.getState().unreadNodeCanvasIds.has(nodeId)).toBe(false);
 });
 
 test("of more than 128 cards that are not on screen, the first is forgotten", async () => {

@@ -1,7 +1,7 @@
 import type { NodeDeltaEvent, NodeDoneEvent, NodeErrorEvent, NodeMediaStatusEvent } from "#engine/shared/event-hub.ts";
 import type { AppState } from "../app-state.ts";
 import { appStore, growCard } from "../app-store.ts";
-import { wasRead, withoutUnread } from "../canvases/read-state.ts";
+import { wasRead } from "../canvases/read-state.ts";
 import { endedCard, furtherText, type StreamedField, type TurnEnding } from "../cards/stream-text.ts";
 import { withEntry, withId, withoutEntry, withoutId } from "../immutable-updates.ts";
 import { storeSession } from "../store-session.ts";
@@ -46,14 +46,14 @@ const endTurn = ({ nodes, stoppingNodeIds }: AppState, ending: TurnEnding): Part
 
 /** The card becomes unread, unless it was read or answered already. The card above it has now been answered. */
 const markCompletionSeen = (state: AppState, { nodeId, canvasId, parentId }: NodeDoneEvent): Partial<AppState> => {
-  const { completionSeenNodeIds: seen, newlyCompletedNodeIds: highlighted, unreadNodeCanvasIds } = state;
+  const { completionSeenNodeIds: seen, unreadNodeCanvasIds } = state;
   const unread = parentId === null ? unreadNodeCanvasIds : withoutEntry(unreadNodeCanvasIds, parentId);
-  const marks = {
-    newlyCompletedNodeIds: seen.has(nodeId) ? highlighted : withId(highlighted, nodeId),
-    unreadNodeCanvasIds: seen.has(nodeId) ? unread : withEntry(unread, nodeId, canvasId),
-  };
+  const marked = seen.has(nodeId) ? unread : withEntry(unread, nodeId, canvasId);
   const isOldNews = wasRead(state, nodeId) || [...state.nodes.values()].some((card) => card.parentId === nodeId);
-  return { completionSeenNodeIds: withId(seen, nodeId), ...(isOldNews ? withoutUnread(marks, nodeId) : marks) };
+  return {
+    completionSeenNodeIds: withId(seen, nodeId),
+    unreadNodeCanvasIds: isOldNews ? withoutEntry(unread, nodeId) : marked,
+  };
 };
 
 export const applyNodeMediaStatus = ({ nodeId, ...search }: NodeMediaStatusEvent): void =>

@@ -1,3 +1,4 @@
+import type { UnreadCards } from "#engine/notices/unread-cards.ts";
 import type { AppState, Card } from "#ui/store/app-state.ts";
 import { highlightPathIds } from "#ui/store/card-choice.ts";
 import { hiddenByPendingDeletes } from "#ui/store/cards/staged-subtrees.ts";
@@ -8,7 +9,7 @@ export interface BoardCards {
   readonly cards: ReadonlyMap<string, Card>;
   readonly selectedId: string | null;
   readonly pathIds: ReadonlySet<string>;
-  readonly newlyCompletedIds: ReadonlySet<string>;
+  readonly unread: UnreadCards;
   readonly flags: Readonly<Record<string, boolean>>;
 }
 
@@ -19,7 +20,7 @@ export const boardCardsOf = (state: AppState): BoardCards => {
     cards,
     selectedId: state.selectedNodeId,
     pathIds: highlightPathIds(cards, state.selectedNodeId),
-    newlyCompletedIds: state.newlyCompletedNodeIds,
+    unread: state.unreadNodeCanvasIds,
     flags: state.settings?.flaggedCards ?? {},
   };
 };
@@ -27,7 +28,7 @@ export const boardCardsOf = (state: AppState): BoardCards => {
 /** False for all that an answer changes while it grows. */
 export const concernsBoard = (state: AppState, before: AppState): boolean =>
   state.selectedNodeId !== before.selectedNodeId ||
-  state.newlyCompletedNodeIds !== before.newlyCompletedNodeIds ||
+  state.unreadNodeCanvasIds !== before.unreadNodeCanvasIds ||
   state.pendingNodeDeletes !== before.pendingNodeDeletes ||
   state.canvasFocusRequest !== before.canvasFocusRequest ||
   state.settings?.flaggedCards !== before.settings?.flaggedCards ||

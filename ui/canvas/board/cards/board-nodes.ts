@@ -60,7 +60,7 @@ export const buildBoardNodes = (
       onPath: source.pathIds.has(id),
       isSelected: id === source.selectedId,
       isFlagged: source.flags[id] === true,
-      isNewlyCompleted: source.newlyCompletedIds.has(id),
+      isNewlyCompleted: source.unread.has(id),
       isLongPressDragging: id === held?.id && held.isLifted,
       hasKeys: id === keyedId,
       resized: card.size !== null,

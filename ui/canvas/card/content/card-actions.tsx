@@ -7,7 +7,7 @@ import { saveSettings } from "#ui/store/account/settings-actions.ts";
 import type { Card, CardDelivery } from "#ui/store/app-state.ts";
 import { appStore, setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
-import { clearNewlyCompletedNode, markNodeUnread } from "#ui/store/canvases/read-state.ts";
+import { markNodeRead, markNodeUnread } from "#ui/store/canvases/read-state.ts";
 import { deleteSubtree } from "#ui/store/editing/card-deletion.ts";
 import { cancelNode } from "#ui/store/sending/cancel-card.ts";
 import { keptFromCanvas } from "../../canvas-events.ts";
@@ -48,7 +48,7 @@ export const CardActions = memo(({ nodeId, status, delivery, manual, parentId, f
         <ActionButton
           label={unread ? t("标为已读", "Mark as read") : t("标为未读并显示在动态中", "Mark unread in Activity")}
           look={unread ? "is-unread" : ""}
-          onClick={() => void (unread ? clearNewlyCompletedNode(nodeId) : markNodeUnread(nodeId))}
+          onClick={() => void (unread ? markNodeRead(nodeId) : markNodeUnread(nodeId))}
         >
           <ReadStatusIcon unread={unread} />
         </ActionButton>

@@ -99,7 +99,7 @@ export const unreadCards = (
   cards: ReturnType<typeof allCards>,
 ): AppState["unreadNodeCanvasIds"] => {
   if (remoteActivitySummaries.size === 0) return unreadNodeCanvasIds;
-  const unread = unreadFromReceipts(cards.values(), settings?.conversationReadReceipts).unreadNodeCanvasIds;
+  const unread = unreadFromReceipts(cards.values(), settings?.conversationReadReceipts);
   const reported = [...unread].filter(([nodeId]) => remoteActivitySummaries.has(nodeId));
   return new Map([...unreadNodeCanvasIds, ...reported]);
 };

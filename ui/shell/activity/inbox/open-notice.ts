@@ -2,7 +2,7 @@ import { pickText } from "#engine/language/language-store.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { closeModalDialogs } from "#ui/shared/dismiss/dismiss-stack.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
-import { clearNewlyCompletedNode } from "#ui/store/canvases/read-state.ts";
+import { markNodeRead } from "#ui/store/canvases/read-state.ts";
 import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { adoptRemoteQueuedTurns } from "#ui/store/streaming/remote-turns.ts";
@@ -64,7 +64,7 @@ const isLoaded = (nodeId: string): boolean => appStore.getState().nodes.has(node
 const showCard = async ({ id, nodeId, kind }: NoticeTarget, onOpenCard: () => void): Promise<void> => {
   appStore.setState({ userInputFocusId: kind === "input" ? id : null });
   unfoldQuestion();
-  if (appStore.getState().nodes.get(nodeId)?.status !== "streaming") clearNewlyCompletedNode(nodeId);
+  if (appStore.getState().nodes.get(nodeId)?.status !== "streaming") markNodeRead(nodeId);
   closeModalDialogs();
   activityInboxStore.setOpen(false);
   onOpenCard();

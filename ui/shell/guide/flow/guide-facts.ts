@@ -14,7 +14,7 @@ export interface GuideFacts extends Pick<GuideScene, "paused" | "questionPending
 type GuideCards = Pick<GuideScene, "stage" | "startCard" | "followupCard" | "branchCard">;
 
 export const readGuideFacts = (state: AppState, cards: GuideCards): GuideFacts => {
-  const { nodes, selectedNodeId, newlyCompletedNodeIds } = state;
+  const { nodes, selectedNodeId, unreadNodeCanvasIds } = state;
   const { startCard, followupCard, branchCard } = cards;
   const firstId = startCard?.nodeId ?? "";
   const branches = [followupCard, branchCard].map((card) => nodes.get(card?.nodeId ?? ""));
@@ -22,7 +22,7 @@ export const readGuideFacts = (state: AppState, cards: GuideCards): GuideFacts =
     paused: hasLeftTheWay(state, cards),
     questionPending: isAsked(state),
     firstCardSelected: selectedNodeId === firstId,
-    firstCardUnread: newlyCompletedNodeIds.has(firstId),
+    firstCardUnread: unreadNodeCanvasIds.has(firstId),
     answer: nodes.get(watchedCardOf(cards)?.nodeId ?? "")?.status,
     hasTwoBranches: branches.every((branch) => branch?.parentId === firstId) && branches[0] !== branches[1],
   };

@@ -83,12 +83,12 @@ test("it goes on by what the user does, from the first question to two branches"
   const tour = startTour();
   send(tour, "first", null);
   expect(tour.stage()).toBe("response");
-  tour.set({ newlyCompletedNodeIds: new Set(["first"]) });
+  tour.set({ unreadNodeCanvasIds: new Map([["first", "canvas"]]) });
   tour.card("first", "done", null);
   expect(tour.stage()).toBe("close-detail");
   tour.set({}, { detailVisible: false });
   expect(tour.stage()).toBe("read");
-  tour.set({ newlyCompletedNodeIds: new Set(), selectedNodeId: "first" });
+  tour.set({ unreadNodeCanvasIds: new Map(), selectedNodeId: "first" });
   expect([tour.stage(), tour.scene().needsOpenCard]).toEqual(["followup", true]);
 
   tour.set({}, { detailVisible: true });
