@@ -37,7 +37,7 @@ Object.assign(globalThis, { window: page, ...Object.fromEntries(pageGlobals.map(
 
 const { saveSettings, refreshSettings } = await import("#ui/store/account/settings-actions.ts");
 const { resetAppStore } = await import("#ui/store/reset-app-store.ts");
-const { activityInboxStore } = await import("#ui/store/small-stores/activity-inbox-store.ts");
+const { activityInboxStore } = await import("#ui/store/activity/activity-inbox-store.ts");
 const { markNoticesRead } = await import("#ui/shell/activity/inbox/notice-actions.ts");
 const { keepInbox } = await import("#ui/shell/activity/inbox/keep-inbox.ts");
 const { searchCanvases } = await import("#ui/shell/search/search-canvases.ts");

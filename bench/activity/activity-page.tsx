@@ -10,9 +10,9 @@ import { ActivityCenter } from "#ui/shell/activity/activity-center.tsx";
 import { CanvasList } from "#ui/shell/canvas-list/canvas-list.tsx";
 import { CanvasSearch } from "#ui/shell/search/canvas-search.tsx";
 import { refreshSettings } from "#ui/store/account/settings-actions.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
-import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 import { applyDelta } from "#ui/store/streaming/stream-events.ts";
 
 declare global {

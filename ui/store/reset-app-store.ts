@@ -1,16 +1,12 @@
 import { initialAppState } from "./app-state.ts";
 import { appStore, closeDialog } from "./app-store.ts";
 import { resetCanvasUndo } from "./editing/canvas-undo.ts";
-import { canvasInteraction } from "./small-stores/canvas-interaction.ts";
-import { resetImageCache } from "./small-stores/generated-image-cache.ts";
 import { renewStoreSession } from "./store-session.ts";
 
 /** Leaves nothing of the account that was on screen. What was still asked of its workspace comes to nothing. */
 export const resetAppStore = (): void => {
   renewStoreSession();
   resetCanvasUndo();
-  resetImageCache();
-  canvasInteraction.resizingNodeId = null;
   closeDialog(null);
   appStore.setState(initialAppState, true);
 };

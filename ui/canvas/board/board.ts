@@ -7,7 +7,7 @@ import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import type { GuideFocusRequest } from "#ui/shared/interface-events.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { savePosition } from "#ui/store/editing/card-geometry.ts";
-import { canvasInteraction } from "#ui/store/small-stores/canvas-interaction.ts";
+import { canvasInteraction } from "../canvas-interaction.ts";
 import { cardZoomAt } from "../card/card-zoom-context.ts";
 import { boardCardsOf, concernsBoard } from "./cards/board-cards.ts";
 import { type BoardEdge, buildBoardEdges } from "./cards/board-edges.ts";

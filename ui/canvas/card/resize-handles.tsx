@@ -1,7 +1,7 @@
 import { NodeResizeControl, type OnResizeEnd, type OnResizeStart, type ResizeParams } from "@xyflow/react";
 import { memo, useCallback, useEffect, useRef } from "react";
 import { saveGeometry } from "#ui/store/editing/card-geometry.ts";
-import { canvasInteraction } from "#ui/store/small-stores/canvas-interaction.ts";
+import { canvasInteraction } from "../canvas-interaction.ts";
 
 const corners = ["top-left", "top-right", "bottom-left", "bottom-right"] as const;
 const sizeLimits = { minWidth: 260, minHeight: 150, maxWidth: 1_000, maxHeight: 1_200 };

@@ -5,9 +5,9 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { toNodeView } from "#engine/store/records/record-views.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import { type Card, initialAppState } from "#ui/store/app-state.ts";
 import { appStore, growCard } from "#ui/store/app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { CardDetailPanel } from "./card-detail-panel.tsx";
 import { CardDetailErrorBoundary } from "./detail-error-boundary.tsx";
 

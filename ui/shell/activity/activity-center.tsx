@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useEffectEvent, useState } from "react";
 import { useStore } from "zustand";
 import { afterFirstView } from "#ui/shared/frame-delay.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { lateCode, OnDemand, useFetchAhead } from "#ui/store/on-demand.tsx";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import type { ActivityFilter } from "./dialog/activity-list.ts";
 import { useGuidedCard } from "./guide/use-guided-card.ts";
 import { dropOldToasts } from "./inbox/activity-state.ts";

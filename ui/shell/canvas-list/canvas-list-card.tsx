@@ -2,7 +2,7 @@ import { memo, useId } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { InboxButton } from "#ui/shared/controls/inbox-button.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import { deleteCanvasFromList, openCanvasFromList, renameCanvasFromList, useIsDeleting } from "./canvas-actions.ts";
 
 interface CanvasListCardProps {

@@ -3,9 +3,9 @@ import { Badge } from "#ui/shared/controls/badge.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
 import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
-import { useActivityCounts } from "#ui/store/activity-counts.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
-import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { useActivityCounts } from "#ui/store/activity/activity-counts.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
+import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 
 interface SidebarEntryProps {
   /** The guide for newcomers runs. It speaks of one entry at a time, which alone is ready. */

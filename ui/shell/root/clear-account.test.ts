@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
+import { getCachedImage, loadCachedImage } from "#ui/canvas/answer/generated/generated-image-cache.ts";
 import { draftStore } from "#ui/composer/draft/draft-store.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import { appStore, openPrompt } from "#ui/store/app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
-import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 import { clearAfterSignOut, clearForAccountSwitch } from "./clear-account.ts";
 
 const stores = [appStore, draftStore, activityInboxStore, searchDialogStore] as const;
@@ -14,8 +15,10 @@ test.each([clearForAccountSwitch, clearAfterSignOut])(
     draftStore.setState({ drafts: new Map([["new", "Dear diary"]]) });
     activityInboxStore.openCanvasInbox("tides");
     searchDialogStore.show("tides");
+    await loadCachedImage("beach.png", async () => "data:,beach");
     clear();
     expect(stores.map((store) => store.getState())).toEqual(stores.map((store) => store.getInitialState()));
+    expect(getCachedImage("beach.png")).toBeUndefined();
     expect(await answer).toBeNull();
   },
 );

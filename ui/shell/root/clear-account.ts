@@ -1,10 +1,11 @@
+import { resetImageCache } from "#ui/canvas/answer/generated/generated-image-cache.ts";
 import { resetComposer } from "#ui/composer/reset-composer.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import { initialAppState } from "#ui/store/app-state.ts";
 import { appStore, closeDialog } from "#ui/store/app-store.ts";
 import { openCanvas } from "#ui/store/canvases/open-canvas.ts";
 import { resetAppStore } from "#ui/store/reset-app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
-import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 import { resetActivityState } from "../activity/inbox/activity-state.ts";
 import { resetQuestionStore } from "../questions/state/question-store.ts";
 
@@ -14,6 +15,7 @@ const clearSmallStores = (): void => {
   searchDialogStore.reset();
   resetActivityState();
   resetComposer();
+  resetImageCache();
   resetQuestionStore();
 };
 

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { onInterfaceEvent, sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { lateCode, OnDemand, useFetchAhead } from "#ui/store/on-demand.tsx";
-import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 import type { SearchPlaces } from "./search-canvases.ts";
 import { searchableNodeFields } from "./search-snippet.ts";
 import { useSearchShortcuts } from "./use-search-shortcuts.ts";

@@ -4,7 +4,7 @@ import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { useOutsidePress } from "#ui/shared/dismiss/use-outside-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 
 /** Which canvases are searched; null for all. */
 export const ScopePicker = ({ scope }: { readonly scope: readonly string[] | null }) => {

@@ -10,7 +10,7 @@ import { visibleHeight } from "#ui/shared/viewport.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { openCanvas } from "#ui/store/canvases/open-canvas.ts";
 import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
-import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { openCard } from "../cards/open-card.ts";
 import { ScopePicker } from "./scope-picker.tsx";

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { isComposing } from "#ui/shared/dismiss/dismiss-stack.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 
 /** Neither the press of the key nor the pause between the two may take longer. */
 const tapMs = 400;

@@ -4,10 +4,10 @@ import { isReadReceipt, type ReadReceipt, type ReadReceipts, readReceiptEntry } 
 import { unreadFromReceipts } from "#engine/notices/unread-cards.ts";
 import { isSameData, ownField } from "#engine/shared/plain-data.ts";
 import { saveSettings } from "../account/settings-actions.ts";
+import { activityInboxStore } from "../activity/activity-inbox-store.ts";
 import type { AppState } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
 import { withoutEntry } from "../immutable-updates.ts";
-import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { storeSession } from "../store-session.ts";
 import { shareStructure } from "../structural-sharing.ts";
 

@@ -1,19 +1,19 @@
 import { pickText } from "#engine/language/language-store.ts";
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { newId } from "#engine/shared/identifiers.ts";
+import { activityInboxStore } from "../activity/activity-inbox-store.ts";
 import type { AppState, Card, PendingNodeDelete } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
 import { refreshCanvases } from "../canvases/canvas-list.ts";
 import { leaveCanvas, openCanvas, selectNode } from "../canvases/open-canvas.ts";
 import { refreshUnreadNodes } from "../canvases/read-state.ts";
+import { knownCards } from "../cards/pending-delete-filter.ts";
 import { hiddenByPendingDeletes, idsFrom } from "../cards/staged-subtrees.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { forgetLastCanvas } from "../local-memory.ts";
 import { removeUnlistedCard } from "../sending/delivery-cards.ts";
-import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { canvasUndoStore, dropUndoEntry, recordUndoEntry } from "./canvas-undo.ts";
-import { knownCards } from "./pending-delete-filter.ts";
 
 /** How long a deletion can be called off. The engine waits twice as long for it to be carried out. */
 export const stagedDeleteTtl = 30_000;

@@ -1,10 +1,10 @@
 import { pickText } from "#engine/language/language-store.ts";
+import { activityInboxStore } from "../activity/activity-inbox-store.ts";
 import type { PendingNodeDelete } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
 import { refreshCanvases } from "../canvases/canvas-list.ts";
 import { leaveCanvas, openCanvas } from "../canvases/open-canvas.ts";
 import { cleanErrorMessage } from "../error-text.ts";
-import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { dropCanvasUndoEntries, dropUndoEntry } from "./canvas-undo.ts";
 import { clearFinalizeTimer, finalizePendingNodeDelete } from "./card-deletion.ts";

@@ -1,9 +1,9 @@
 import { messageOf } from "#engine/shared/errors.ts";
+import { activityInboxStore } from "../activity/activity-inbox-store.ts";
 import type { Card } from "../app-state.ts";
 import { appStore, setBanner } from "../app-store.ts";
 import { refreshCanvases } from "../canvases/canvas-list.ts";
 import { openCanvas } from "../canvases/open-canvas.ts";
-import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import {
   type CanvasUndoEntry,

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { activityInboxStore } from "../activity/activity-inbox-store.ts";
 import { appStore } from "../app-store.ts";
 import { init } from "../canvases/canvas-list.ts";
 import { openCanvas } from "../canvases/open-canvas.ts";
 import { resetAppStore } from "../reset-app-store.ts";
-import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { openHeldEngine } from "../testing/held-engine.ts";
 import { adoptRemoteQueuedTurns, adoptResumedTurn, refreshRemoteActivity } from "./remote-turns.ts";
 

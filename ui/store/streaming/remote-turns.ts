@@ -2,12 +2,12 @@ import type { NodeAgent, RemoteTurn } from "#engine/remote/devices/device-record
 import { mergeRemoteTurn, remoteTurnToNode, rootTurnToNode } from "#engine/remote/devices/merge-turn.ts";
 import { collectRemoteTurns } from "#engine/remote/devices/remote-turns.ts";
 import { claudeCodeProviderId } from "#engine/shared/identifiers.ts";
+import { activityInboxStore } from "../activity/activity-inbox-store.ts";
 import type { AppState, Card } from "../app-state.ts";
 import { appStore, growCard } from "../app-store.ts";
 import { goOnTo, goOnWithPath } from "../cards/going-on.ts";
 import { withEntry } from "../immutable-updates.ts";
 import { sentCard } from "../sending/sent-card.ts";
-import { activityInboxStore } from "../small-stores/activity-inbox-store.ts";
 import { storeSession } from "../store-session.ts";
 import { shareStructure } from "../structural-sharing.ts";
 

@@ -5,8 +5,8 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import { toNodeView } from "#engine/store/records/record-views.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { resetImageCache } from "#ui/store/small-stores/generated-image-cache.ts";
 import { GeneratedImage } from "./generated-image.tsx";
+import { resetImageCache } from "./generated-image-cache.ts";
 import { createImageRegistry, ImageRegistryContext } from "./image-registry.ts";
 
 setLanguage("en");

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { evictCachedImage, getCachedImage, loadCachedImage } from "#ui/store/small-stores/generated-image-cache.ts";
+import { evictCachedImage, getCachedImage, loadCachedImage } from "./generated-image-cache.ts";
 
 export interface GeneratedImageState {
   /** An address that holds the picture. */

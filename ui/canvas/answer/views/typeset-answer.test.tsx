@@ -2,7 +2,7 @@
 import { cleanup, render, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
-import { resetImageCache } from "#ui/store/small-stores/generated-image-cache.ts";
+import { resetImageCache } from "../generated/generated-image-cache.ts";
 import { TypesetAnswer } from "./typeset-answer.tsx";
 
 // The formula library refuses pages without a doctype, and this one cannot be given any.

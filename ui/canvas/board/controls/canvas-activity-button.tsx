@@ -1,7 +1,7 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { InboxButton } from "#ui/shared/controls/inbox-button.tsx";
-import { useActivityCounts } from "#ui/store/activity-counts.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
+import { useActivityCounts } from "#ui/store/activity/activity-counts.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 
 export const CanvasActivityButton = ({ canvasId }: { readonly canvasId: string }) => {
   const { t } = useLanguage();

@@ -3,7 +3,7 @@ import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { searchDialogStore } from "#ui/store/small-stores/search-dialog-store.ts";
+import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 import type { Board } from "../board.ts";
 import { arrangeCards } from "../cards/arrange-cards.ts";
 import { UndoButton } from "../undo-button.tsx";

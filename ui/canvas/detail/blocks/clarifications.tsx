@@ -6,8 +6,8 @@ import type { InboxNotice } from "#engine/notices/inbox-notices.ts";
 import { type AnsweredQuestion, mergeQuestionActivity } from "#engine/notices/question-activity.ts";
 import { groupBy } from "#engine/shared/group-by.ts";
 import { compareText } from "#engine/shared/text-order.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import "./clarifications.css";
 
 /** What the card's agent asked in the middle of its work, and was told. */

@@ -9,9 +9,9 @@ import { clipUnits } from "#engine/shared/clip-text.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { dismissNotices } from "./notice-actions.ts";
 

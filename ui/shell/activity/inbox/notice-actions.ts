@@ -3,8 +3,8 @@ import { mergeConversationInbox } from "#engine/notices/conversation-inbox.ts";
 import { buildInboxSettings, type InboxNotice } from "#engine/notices/inbox-notices.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { activityState, dropToasts } from "./activity-state.ts";
 

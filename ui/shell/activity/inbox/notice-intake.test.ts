@@ -2,10 +2,10 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { soundNotice as playSound } from "#ui/store/account/notice-sound.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { openHeldEngine } from "#ui/store/testing/held-engine.ts";
 import { questionStore, resetQuestionStore } from "../../questions/state/question-store.ts";
 import { activityState, hideNotices, resetActivityState } from "./activity-state.ts";

@@ -3,9 +3,9 @@ import { isNoticeRead, shouldToastNotice } from "#engine/notices/notice-rules.ts
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { afterFourFrames } from "#ui/shared/frame-delay.ts";
 import { soundNotice } from "#ui/store/account/notice-sound.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { dropOldToasts, improveToast, showToast } from "./activity-state.ts";
 import { keepInbox, reconcileInbox } from "./keep-inbox.ts";
 import { QuestionLog, questionNotice, waitingQuestions } from "./question-log.ts";

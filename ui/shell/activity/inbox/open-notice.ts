@@ -1,9 +1,9 @@
 import { pickText } from "#engine/language/language-store.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { closeModalDialogs } from "#ui/shared/dismiss/dismiss-stack.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
 import { markNodeRead } from "#ui/store/canvases/read-state.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { adoptRemoteQueuedTurns } from "#ui/store/streaming/remote-turns.ts";
 import { openCard } from "../../cards/open-card.ts";

@@ -11,9 +11,9 @@ import {
   resolvedQuestionIds,
 } from "#engine/notices/question-activity.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { AppState, UserInputRequest } from "#ui/store/app-state.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { questionStore } from "../../questions/state/question-store.ts";
 import { markNoticesRead } from "./notice-actions.ts";

@@ -9,9 +9,9 @@ import {
 } from "#engine/notices/question-activity.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
+import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { appStore, setBanner } from "#ui/store/app-store.ts";
-import { activityInboxStore } from "#ui/store/small-stores/activity-inbox-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { adoptResumedTurn } from "#ui/store/streaming/remote-turns.ts";
 import { composeAnswers } from "./answer-draft.ts";

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import type { AppState, Card } from "../app-state.ts";
 import { useAppStore } from "../app-store.ts";
-import { idsFrom } from "../cards/staged-subtrees.ts";
+import { idsFrom } from "./staged-subtrees.ts";
 
 export type PendingDeleteFilter = (item: { readonly nodeId: string; readonly canvasId: string }) => boolean;
 

@@ -2,10 +2,10 @@ import { useMemo } from "react";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import type { InboxNotice } from "#engine/notices/inbox-notices.ts";
-import type { AppState } from "./app-state.ts";
-import { useAppStore } from "./app-store.ts";
-import { type PendingDeleteFilter, usePendingDeleteFilter } from "./editing/pending-delete-filter.ts";
-import { activityInboxStore } from "./small-stores/activity-inbox-store.ts";
+import type { AppState } from "../app-state.ts";
+import { useAppStore } from "../app-store.ts";
+import { type PendingDeleteFilter, usePendingDeleteFilter } from "../cards/pending-delete-filter.ts";
+import { activityInboxStore } from "./activity-inbox-store.ts";
 
 /** By canvas. One without any is missing. */
 export interface ActivityCounts {
