@@ -5,7 +5,7 @@ import { getLanguage, pickText } from "#engine/language/language-store.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { syncPendingReasonText } from "#ui/shared/text-formats.ts";
-import { waitForBrowserLogin } from "../sign-in/wait-for-browser-login.ts";
+import { useBrowserLoginWait } from "./use-browser-login-wait.ts";
 
 export type AccountActions = ReturnType<typeof useAccountActions>;
 
@@ -14,7 +14,7 @@ type AccountAction = "login" | "switch" | "forget" | "sync" | "signOut";
 /** What the user can do with accounts, one thing at a time, and what there is to tell of the last. */
 export const useAccountActions = (loginPending: boolean, refresh: () => Promise<unknown>) => {
   const { busy, message, setMessage, run } = useOneAtATime(refresh);
-  const wait = waitForBrowserLogin(loginPending);
+  const wait = useBrowserLoginWait(loginPending);
 
   // "Sign-in page opened" must not outlast the sign-in: it would hide why that failed.
   useEffect(() => api.events.onAuthResult((result) => setMessage(result.message)), [setMessage]);

@@ -12,8 +12,8 @@ export interface BrowserLoginWait {
 const returnDelayMs = 800;
 const longestWaitMs = 600_000;
 
-/** A hook: how long to say "Signing in…" once the user has been led to the browser. */
-export const waitForBrowserLogin = (loginPending: boolean): BrowserLoginWait => {
+/** How long to say "Signing in…" once the user has been led to the browser. */
+export const useBrowserLoginWait = (loginPending: boolean): BrowserLoginWait => {
   const [waiting, setWaiting] = useState(false);
   const sawPending = useRef(false);
 
