@@ -4,11 +4,10 @@ import { noticePreviewLength } from "#engine/notices/notice-preview.ts";
 import { clipUnits } from "#engine/shared/clip-text.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import type { GeneratingCard } from "../../cards/generating-cards.ts";
+import type { ActivityKind } from "../activity-kinds.ts";
 import { allCards, unreadCards } from "../inbox/keep-inbox.ts";
 import { scopeItems } from "../inbox/notice-actions.ts";
 
-export const activityKinds = ["running", "unread", "flagged"] as const;
-export type ActivityKind = (typeof activityKinds)[number];
 export type ActivityFilter = ActivityKind | "all";
 
 /** A notice with what the list shows of its card. */

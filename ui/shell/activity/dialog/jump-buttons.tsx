@@ -2,7 +2,8 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { Badge } from "#ui/shared/controls/badge.tsx";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
-import { type ActivityItem, type ActivityKind, activityKinds, isOfKind } from "./activity-list.ts";
+import { type ActivityKind, activityKinds, jumpTexts } from "../activity-kinds.ts";
+import { type ActivityItem, isOfKind } from "./activity-list.ts";
 
 interface JumpButtonsProps {
   readonly items: readonly ActivityItem[];
@@ -35,12 +36,6 @@ export const JumpButtons = ({ items, onJump, explained }: JumpButtonsProps) => {
       </button>
     );
   });
-};
-
-export const jumpTexts: Readonly<Record<ActivityKind, readonly [chinese: string, english: string]>> = {
-  running: ["下一条进行中", "Next in progress"],
-  unread: ["下一条未读", "Next unread"],
-  flagged: ["下一条标记", "Next flagged"],
 };
 
 const icons = { running: "refresh", flagged: "flag" } as const;

@@ -1,5 +1,6 @@
 import { type RefObject, useRef } from "react";
-import { type ActivityItem, type ActivityKind, nextOfKind, rowKey } from "./activity-list.ts";
+import type { ActivityKind } from "../activity-kinds.ts";
+import { type ActivityItem, nextOfKind, rowKey } from "./activity-list.ts";
 
 interface JumpSteps {
   /** Sees to it that the list has the rows as far as this item. */
