@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Browser, Page } from "playwright-core";
 import { placeNewCards } from "#ui/canvas/board/cards/place-new-cards.ts";
-import type { Viewport } from "#ui/canvas/board/view/view-geometry.ts";
+import type { Viewport } from "#ui/canvas/board/view-geometry.ts";
 import { lateClickMs } from "#ui/shared/gestures/ghost-click.ts";
 import { launchBrowser } from "../tests/browser.ts";
 import { addCloudCanvas, cloudOf, manyCards } from "../tests/cloud-canvases.ts";

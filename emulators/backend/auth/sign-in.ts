@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from "node:crypto";
 import { pickLanguage } from "#engine/language/language-store.ts";
-import { choicePage, type SignInView } from "../site/choice-page.ts";
 import { invalidLinkPage } from "../site/invalid-link-page.ts";
 import type { Account, AccountStore } from "./accounts.ts";
 import { type AuthorizeRequest, callbackUrl, readAuthorizeRequest } from "./authorize-request.ts";
+import { choicePage, type SignInView } from "./choice-page.ts";
 
 const codeLifeMs = 5 * 60_000;
 

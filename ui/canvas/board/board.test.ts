@@ -6,8 +6,8 @@ import { appStore } from "#ui/store/app-store.ts";
 import { Board } from "./board.ts";
 import { fitOnFirstShow, keepCardsInSight, serveFocusRequests, viewOfAllCards } from "./view/fits.ts";
 import { revealLostCards } from "./view/reveal.ts";
-import type { Viewport } from "./view/view-geometry.ts";
 import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts";
+import type { Viewport } from "./view-geometry.ts";
 
 const phone = { width: 390, height: 844 };
 const home: Viewport = { x: 0, y: 0, zoom: 1 };

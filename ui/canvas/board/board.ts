@@ -23,7 +23,7 @@ import {
 import { chooseMounted, neighboursOf, nextSight, type Sight } from "./cards/cards-in-sight.ts";
 import { type ListedCard, listCards } from "./cards/listed-cards.ts";
 import { Camera, type ViewportHolder } from "./view/camera.ts";
-import { rectContains, toCanvasPoint, type Viewport } from "./view/view-geometry.ts";
+import { rectContains, toCanvasPoint, type Viewport } from "./view-geometry.ts";
 
 export interface BoardState extends Sight {
   readonly nodes: BoardNodes;

@@ -32,8 +32,8 @@ import { type OpenCardListeners, openCard } from "./open-card.ts";
 import { fitOnFirstShow, keepCardsInSight, serveFocusRequests } from "./view/fits.ts";
 import { markPans } from "./view/pan-mark.ts";
 import { revealLostCards } from "./view/reveal.ts";
-import { maxZoom, minZoom, type Viewport } from "./view/view-geometry.ts";
 import { readStoredViewport, rememberViewport } from "./view/viewport-memory.ts";
+import { maxZoom, minZoom, type Viewport } from "./view-geometry.ts";
 import "./canvas-board.css";
 
 type OpenCard = (nodeId: string) => void;

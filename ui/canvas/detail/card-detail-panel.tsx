@@ -6,7 +6,7 @@ import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { markNodeRead } from "#ui/store/canvases/read-state.ts";
-import { type FollowPushedText, PushedTextContext } from "../answer/media/pushed-text.ts";
+import { type FollowPushedText, PushedTextContext } from "../answer/pushed-text.ts";
 import { useChatRenderedSignal } from "../card/streaming-hooks.ts";
 import { DetailHeader } from "./detail-header.tsx";
 import { DetailMeta } from "./detail-meta.tsx";

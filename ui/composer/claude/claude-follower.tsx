@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 import { useAppStore } from "#ui/store/app-store.ts";
+import { FollowAgentTarget } from "../agent/follow-agent-target.tsx";
 import { SelectedSideChat } from "../agent/selected-side-chat.tsx";
 import { useAgentTarget } from "../agent/target/agent-target.ts";
-import { FollowAgentTarget } from "../agent/target/follow-agent-target.tsx";
 import { useDroppedFiles } from "../draft/dropped-files.ts";
 import { addFiles } from "./claude-attachments.ts";
 import { adoptSettings, useNextMessage, useNextMessageEndsWithPlace } from "./claude-choices.ts";

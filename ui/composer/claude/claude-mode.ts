@@ -5,11 +5,11 @@ import type { MessageToSend, SendResult } from "#ui/store/sending/send-types.ts"
 import { goalOf } from "../agent/goal.ts";
 import { lengthRefusal } from "../agent/length-refusal.ts";
 import { liveInputStore } from "../agent/live-input/live-input-store.ts";
+import { carryReferencesTo, referencesIn } from "../agent/references/reference-store.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
 import { takesMessages } from "../agent/target/takes-messages.ts";
 import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
 import { submitDraft } from "../draft/submit-draft.ts";
-import { carryReferencesTo, referencesIn } from "../references/reference-store.ts";
 import { claudeAttachmentRules, computerRefusal } from "./claude-attachments.ts";
 import { carryChoicesTo, keepChoices, nextMessage, returnNextMessage, wantedSettings } from "./claude-choices.ts";
 import { claudeOptionsOf, settingsForComputer } from "./claude-options.ts";

@@ -7,9 +7,9 @@ import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { pollRemoteCommand, type RequestOptions } from "#ui/agent/requests/poll-remote-command.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
+import { type ReferenceCatalog, readClaudeReferences } from "../agent/references/reference-items.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
-import { type ReferenceCatalog, readClaudeReferences } from "../references/reference-items.ts";
 import { nextMessage } from "./claude-choices.ts";
 
 /**

@@ -2,7 +2,7 @@ import { pickText } from "#engine/language/language-store.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
 import type { LiveInputEngine } from "../agent/live-input/live-input.ts";
 import type { QueuePlace } from "../agent/live-input/live-input-queue.tsx";
-import { referencesIn } from "../references/reference-store.ts";
+import { referencesIn } from "../agent/references/reference-store.ts";
 
 export const codexLiveInput: LiveInputEngine = {
   send: ({ nodeId, text, mode, id, attachments }) =>

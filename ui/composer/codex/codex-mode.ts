@@ -5,12 +5,12 @@ import type { MessageToSend, SendResult } from "#ui/store/sending/send-types.ts"
 import { goalOf } from "../agent/goal.ts";
 import { lengthRefusal } from "../agent/length-refusal.ts";
 import { liveInputStore } from "../agent/live-input/live-input-store.ts";
+import { carryReferencesTo, referencesIn } from "../agent/references/reference-store.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
 import { takesMessages } from "../agent/target/takes-messages.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
 import type { ComposerMode, Draft } from "../draft/composer-mode.ts";
 import { submitDraft } from "../draft/submit-draft.ts";
-import { carryReferencesTo, referencesIn } from "../references/reference-store.ts";
 import { type CodexReader, canCodexRead, codexAttachmentRules } from "./codex-attachments.ts";
 import { carryChoicesTo, codexOptions, keepChoices, returnGoal } from "./codex-choices.ts";
 import { codexStore } from "./codex-store.ts";

@@ -1,7 +1,7 @@
 import { pollRemoteCommand, usualTexts } from "#ui/agent/requests/poll-remote-command.ts";
 import { appStore } from "#ui/store/app-store.ts";
+import { type ReferenceCatalog, readCodexReferences } from "../agent/references/reference-items.ts";
 import { agentTargetStore } from "../agent/target/agent-target.ts";
-import { type ReferenceCatalog, readCodexReferences } from "../references/reference-items.ts";
 
 /** What a message to Codex can refer to, as its computer finds it. */
 export const loadCodexReferences = async (query: string, signal?: AbortSignal): Promise<ReferenceCatalog> => {

@@ -5,11 +5,11 @@ import {
   normalizeCommonsUploadUrl,
   type ResponseMediaItem,
 } from "#engine/store/records/response-media.ts";
+import { commonsFileKey, commonsFileTitle } from "../commons-files.ts";
 import { readBoundedJson } from "../search/bounded-json.ts";
 import type { MediaCandidate } from "../search/media-candidates.ts";
 import { cleanMetadataText } from "../text/media-text.ts";
 import { buildCommonsAttribution } from "./commons-attribution.ts";
-import { commonsFileKey, commonsFileTitle } from "./commons-files.ts";
 
 /**
  * Asks the collection itself for the candidate's file. Null unless it is the very file, free, with a known author, and

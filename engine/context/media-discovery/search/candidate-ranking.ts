@@ -1,4 +1,4 @@
-import { commonsFileKey } from "../commons/commons-files.ts";
+import { commonsFileKey } from "../commons-files.ts";
 import type { MediaSubject } from "../media-plan.ts";
 import { mediaTagNames, tokenizeMediaText } from "../text/media-text.ts";
 import type { MediaCandidate } from "./media-candidates.ts";

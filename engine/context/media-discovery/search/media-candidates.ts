@@ -1,6 +1,6 @@
 import type { PlainObject } from "#engine/shared/plain-data.ts";
 import { normalizeCommonsFilePageUrl } from "#engine/store/records/response-media.ts";
-import { commonsFileTitle, nameOfFile } from "../commons/commons-files.ts";
+import { commonsFileTitle, nameOfFile } from "../commons-files.ts";
 import { cleanMetadataText } from "../text/media-text.ts";
 import type { SearchIntent } from "./openverse.ts";
 

@@ -4,7 +4,7 @@ import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { SearchField } from "#ui/shared/panel/search-field.tsx";
 import { WebLink } from "../../dialogs/panel-links.tsx";
-import { CommandRow } from "../menu/command-row.tsx";
+import { CommandRow } from "../command-row.tsx";
 import type { DescribedCommand, SlashCommand } from "../slash-command.ts";
 import { attachCommandHelp } from "./command-help.ts";
 

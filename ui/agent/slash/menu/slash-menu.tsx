@@ -1,9 +1,9 @@
 import { type MouseEvent, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
+import { CommandRow } from "../command-row.tsx";
 import { attachCommandHelp } from "../help/command-help.ts";
 import type { SlashCommand } from "../slash-command.ts";
-import { CommandRow } from "./command-row.tsx";
 import "#ui/shared/panel/rows.css";
 import "#ui/shared/panel/suggestions.css";
 import "./slash-menu.css";

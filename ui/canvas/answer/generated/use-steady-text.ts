@@ -1,5 +1,5 @@
 import { type RefObject, use, useLayoutEffect } from "react";
-import { PushedTextContext } from "../media/pushed-text.ts";
+import { PushedTextContext } from "../pushed-text.ts";
 
 /** Says so when a block gets another height, as when its picture has come. */
 export const useSteadyText = (blockRef: RefObject<HTMLElement | null>): void => {

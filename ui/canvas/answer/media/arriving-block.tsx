@@ -1,6 +1,6 @@
 import { type ReactNode, use, useLayoutEffect, useRef } from "react";
 import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";
-import { PushedTextContext } from "./pushed-text.ts";
+import { PushedTextContext } from "../pushed-text.ts";
 
 /** Comes into a text without making it jump: out of sight the view moves along, and in sight it opens gently. */
 export const ArrivingBlock = ({ children }: { readonly children: ReactNode }) => {

@@ -1,13 +1,19 @@
 import type { RootContent } from "mdast";
-import { useMemo, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { responseMediaOffset } from "#engine/context/media-placement/media-layout.ts";
 import type { ResponseMediaItem } from "#engine/store/records/response-media.ts";
 import { nextSeam, type Piece, type Reading } from "../parsing/answer-pieces.ts";
 import { answerTree } from "../parsing/answer-tree.ts";
 import { parserText } from "../parsing/math-text.ts";
-import type { Inset } from "../views/block-runs.tsx";
 import { ArrivingBlock } from "./arriving-block.tsx";
 import { RelatedImages } from "./related-images.tsx";
+
+/** What stands among the blocks of an answer and is none of them. */
+export interface Inset {
+  /** How many blocks stand before it. */
+  readonly index: number;
+  readonly view: ReactNode;
+}
 
 /** The answer's pictures behind their paragraph. Null without any, and as long as the answer has not been read so far. */
 export const useRelatedImages = (

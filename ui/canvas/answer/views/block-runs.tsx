@@ -3,14 +3,8 @@ import type { RootContent } from "mdast";
 import { Fragment, memo, type ReactNode } from "react";
 import { shallow } from "zustand/shallow";
 import { afterTwoFrames } from "#ui/shared/frame-delay.ts";
+import type { Inset } from "../media/use-related-images.tsx";
 import { blocksOf } from "./markdown-blocks.tsx";
-
-/** What stands among the blocks of an answer and is none of them. */
-export interface Inset {
-  /** How many blocks stand before it. */
-  readonly index: number;
-  readonly view: ReactNode;
-}
 
 const blocksPerRun = 4;
 /** Margins do not merge from one run into the next, so a run begins with a block that has none above it. */

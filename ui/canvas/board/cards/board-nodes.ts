@@ -4,7 +4,7 @@ import type { Position, Size } from "#engine/store/records/workspace-state.ts";
 import type { Card } from "#ui/store/app-state.ts";
 import { defaultCardHeight, defaultCardWidth } from "#ui/store/editing/tree-layout.ts";
 import type { CanvasTurnNode, TurnNodeData } from "../../card/turn-node-data.ts";
-import { joinRects, type Rect } from "../view/view-geometry.ts";
+import { joinRects, type Rect } from "../view-geometry.ts";
 import type { BoardCards } from "./board-cards.ts";
 import { cardName } from "./card-name.ts";
 import { type CardToPlace, isSameSize, placeNewCards, rectAt } from "./place-new-cards.ts";

@@ -8,7 +8,7 @@ import {
   rectsOverlap,
   shownArea,
   type Viewport,
-} from "../view/view-geometry.ts";
+} from "../view-geometry.ts";
 import { type BoardNode, type BoardNodes, isLargeCanvas } from "./board-nodes.ts";
 
 /** Parts of the canvas around the view. They stay as they are while they serve, so most steps of a pan change nothing. */

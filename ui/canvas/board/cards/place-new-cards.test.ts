@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
-import { rectsOverlap } from "../view/view-geometry.ts";
+import { rectsOverlap } from "../view-geometry.ts";
 import { type CardToPlace, type EarlierPlace, placeNewCards, rectAt } from "./place-new-cards.ts";
 
 const usual = { width: 340, height: 200 };

@@ -1,6 +1,6 @@
 import { compareText } from "#engine/shared/text-order.ts";
 import type { Position, Size } from "#engine/store/records/workspace-state.ts";
-import type { Rect } from "../view/view-geometry.ts";
+import type { Rect } from "../view-geometry.ts";
 
 export interface CardToPlace {
   readonly id: string;

@@ -5,7 +5,7 @@ import { groupBy } from "#engine/shared/group-by.ts";
 import type { Board } from "../board.ts";
 import { type BoardNode, type BoardNodes, boundsOf } from "../cards/board-nodes.ts";
 import { outlinePath } from "../drawing/outline-path.ts";
-import { centredOn, joinRects, type Rect, shownArea } from "../view/view-geometry.ts";
+import { centredOn, joinRects, type Rect, shownArea } from "../view-geometry.ts";
 import "./controls.css";
 
 /** All cards in small, with a frame around what the board shows. A click goes there. */

@@ -4,7 +4,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { Board } from "../board.ts";
 import { viewOfAllCards } from "../view/fits.ts";
-import { maxZoom, minZoom, zoomAbout } from "../view/view-geometry.ts";
+import { maxZoom, minZoom, zoomAbout } from "../view-geometry.ts";
 import "./controls.css";
 
 const zoomStep = 1.2;

@@ -1,5 +1,5 @@
 import type { Board } from "../board.ts";
-import type { Viewport } from "../view/view-geometry.ts";
+import type { Viewport } from "../view-geometry.ts";
 import { LinesAndTiles } from "./lines-and-tiles.tsx";
 import { useViewportEffect } from "./use-viewport-effect.ts";
 

@@ -5,7 +5,7 @@ import { groupBy } from "#engine/shared/group-by.ts";
 import type { Board } from "../board.ts";
 import type { BoardEdge } from "../cards/board-edges.ts";
 import { type BoardNode, type BoardNodes, isLargeCanvas } from "../cards/board-nodes.ts";
-import { joinRects, type Rect, rectsOverlap } from "../view/view-geometry.ts";
+import { joinRects, type Rect, rectsOverlap } from "../view-geometry.ts";
 import "./drawing.css";
 import { outlinePath } from "./outline-path.ts";
 

@@ -1,4 +1,4 @@
-import type { Rect } from "../view/view-geometry.ts";
+import type { Rect } from "../view-geometry.ts";
 
 /** A rectangle as a piece of a vector path, so that many can be drawn as one. */
 export const outlinePath = ({ x, y, width, height }: Rect, radius = 0): string => {

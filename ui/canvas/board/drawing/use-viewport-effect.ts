@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from "react";
 import type { Board, BoardState } from "../board.ts";
-import type { Viewport } from "../view/view-geometry.ts";
+import type { Viewport } from "../view-geometry.ts";
 
 /** Lets an element follow the view by hand, in the same step as the cards and without a render. */
 export const useViewportEffect = <Target extends Element>(

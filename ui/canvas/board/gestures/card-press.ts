@@ -8,7 +8,7 @@ import {
 } from "#ui/shared/gestures/gesture-values.ts";
 import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
 import type { Board } from "../board.ts";
-import { panBy, type Viewport } from "../view/view-geometry.ts";
+import { panBy, type Viewport } from "../view-geometry.ts";
 
 /** A finger or pen on a card. Lifted, it was a tap; moved, it pans the canvas; held, it picks the card up. */
 export class CardPress {

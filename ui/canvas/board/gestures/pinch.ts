@@ -1,7 +1,7 @@
 import type { Position } from "#engine/store/records/workspace-state.ts";
 import { swallowGhostClick } from "#ui/shared/gestures/ghost-click.ts";
 import type { Camera } from "../view/camera.ts";
-import { distanceBetween, type Viewport, zoomAbout } from "../view/view-geometry.ts";
+import { distanceBetween, type Viewport, zoomAbout } from "../view-geometry.ts";
 
 interface Spread {
   readonly distance: number;

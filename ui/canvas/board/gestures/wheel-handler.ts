@@ -1,7 +1,7 @@
 import type { Position } from "#engine/store/records/workspace-state.ts";
 import { liesIn } from "#ui/shared/event-targets.ts";
 import type { Camera } from "../view/camera.ts";
-import { panBy, type Viewport, zoomAbout } from "../view/view-geometry.ts";
+import { panBy, type Viewport, zoomAbout } from "../view-geometry.ts";
 import { pointIn, takeOver } from "./board-targets.ts";
 
 export interface WheelTurn extends Pick<WheelEvent, "deltaMode" | "deltaX" | "deltaY" | "ctrlKey"> {

@@ -2,7 +2,7 @@ import { sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";
 import type { Camera } from "../view/camera.ts";
 import { smootherstep } from "../view/guide-stage.ts";
-import { distanceBetween, type Viewport } from "../view/view-geometry.ts";
+import { distanceBetween, type Viewport } from "../view-geometry.ts";
 
 /**
  * Takes the view to the target so that a newcomer can follow, unless somebody stops it on the way. The returned function

@@ -1,4 +1,4 @@
-import { distanceBetween, joinRects, minZoom, type Rect, rectsOverlap, type Viewport } from "../view/view-geometry.ts";
+import { distanceBetween, joinRects, minZoom, type Rect, rectsOverlap, type Viewport } from "../view-geometry.ts";
 
 /**
  * The nearest view that shows all cards inside the area and none under the obstacle. It zooms out only as far as it must,

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { Rect, Viewport } from "../view/view-geometry.ts";
+import type { Rect, Viewport } from "../view-geometry.ts";
 import { viewOnTheWay } from "./animate-viewport.ts";
 import { frameCards, type Surroundings } from "./frame-cards.ts";
 

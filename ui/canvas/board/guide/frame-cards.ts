@@ -1,4 +1,4 @@
-import { joinRects, type Rect, type Viewport } from "../view/view-geometry.ts";
+import { joinRects, type Rect, type Viewport } from "../view-geometry.ts";
 import { fitBoundsAvoiding } from "./fit-bounds.ts";
 
 /** What lies around the cards that the guide points at, in the pixels of the window. */

@@ -2,7 +2,7 @@ import { isSameData } from "#engine/shared/plain-data.ts";
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { type GuideFocusRequest, onInterfaceEvent, sendInterfaceEvent } from "#ui/shared/interface-events.ts";
 import type { Board } from "../board.ts";
-import type { Rect, Viewport } from "../view/view-geometry.ts";
+import type { Rect, Viewport } from "../view-geometry.ts";
 import { animateViewport } from "./animate-viewport.ts";
 import { frameCards, type Surroundings } from "./frame-cards.ts";
 

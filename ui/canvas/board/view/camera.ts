@@ -1,5 +1,5 @@
 import { prefersReducedMotion } from "#ui/shared/layout/layout-queries.ts";
-import type { Viewport } from "./view-geometry.ts";
+import type { Viewport } from "../view-geometry.ts";
 
 /** Where the viewport is kept: in the canvas component. */
 export interface ViewportHolder {

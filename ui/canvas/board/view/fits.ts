@@ -2,9 +2,9 @@ import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNodes, boundsOf } from "../cards/board-nodes.ts";
+import { fittedTo, panBy, type Rect, rectsOverlap, shownArea, type Viewport } from "../view-geometry.ts";
 import { guideAnimationOptions, isGuideFraming, isGuideOpen } from "./guide-stage.ts";
 import { margins, revealCard } from "./reveal.ts";
-import { fittedTo, panBy, type Rect, rectsOverlap, shownArea, type Viewport } from "./view-geometry.ts";
 
 const paddingAroundAll = 0.15;
 const paddingAroundOne = 0.2;

@@ -2,8 +2,8 @@ import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Size } from "#engine/store/records/workspace-state.ts";
 import type { Board, BoardState } from "../board.ts";
 import { type BoardNode, tallestOrdinaryCard } from "../cards/board-nodes.ts";
+import { panBy, type Rect, rectContains, rectsOverlap, shownArea, type Viewport } from "../view-geometry.ts";
 import { isGuideFraming } from "./guide-stage.ts";
-import { panBy, type Rect, rectContains, rectsOverlap, shownArea, type Viewport } from "./view-geometry.ts";
 
 /** Slow enough for the eye to follow where the view goes. */
 const revealMs = 280;

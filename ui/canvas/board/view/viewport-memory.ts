@@ -2,7 +2,7 @@ import { pageStorage } from "#engine/shared/page-storage.ts";
 import { plainObjectFrom } from "#engine/shared/plain-data.ts";
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import type { Board } from "../board.ts";
-import { maxZoom, minZoom, type Viewport } from "./view-geometry.ts";
+import { maxZoom, minZoom, type Viewport } from "../view-geometry.ts";
 
 /** A view that has not moved for this long has come to rest. */
 const restMs = 150;

@@ -6,7 +6,7 @@ import { isSelectedStreaming } from "../../draft/canvas-facts.ts";
 import { type Draft, hasContent } from "../../draft/composer-mode.ts";
 import { draftStore } from "../../draft/draft-store.ts";
 import { draftAt } from "../../draft/drafts.ts";
-import { referencesIn } from "../../references/reference-store.ts";
+import { referencesIn } from "../references/reference-store.ts";
 
 /** A command that makes a card waits for the one before. */
 export const assertIdle = (): void => {

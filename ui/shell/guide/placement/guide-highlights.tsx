@@ -1,8 +1,8 @@
 import { createPortal } from "react-dom";
 import { isPhonePlatform } from "#ui/shared/layout/page-platform.ts";
 import { type GuideScene, needsList } from "../guide-scene.ts";
+import type { TargetMark } from "./guide-marks.ts";
 import type { GuidePlacement } from "./guide-placement.ts";
-import type { TargetMark } from "./marks/guide-marks.ts";
 import { ScopeHighlight } from "./marks/scope-highlight.tsx";
 import { GuideSwipeDemo } from "./marks/swipe-demo.tsx";
 import { ToolHighlight } from "./marks/tool-highlight.tsx";

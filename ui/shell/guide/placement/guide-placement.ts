@@ -1,4 +1,4 @@
-import { type GuideMarks, noMarks } from "./marks/guide-marks.ts";
+import { type GuideMarks, noMarks } from "./guide-marks.ts";
 
 /** What the guide learns of the page. */
 export interface GuidePlacement {

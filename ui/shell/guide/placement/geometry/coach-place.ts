@@ -1,6 +1,6 @@
 import type { Area } from "#ui/shared/viewport.ts";
 import { type GuideScene, isAnswerStage, isInputStage, needsList } from "../../guide-scene.ts";
-import type { ScopeBox } from "../marks/guide-marks.ts";
+import type { ScopeBox } from "../guide-marks.ts";
 import { bottomOf, centreXOf, centreYOf, rightOf, type Size, type Spot, spotInside } from "./areas.ts";
 import { besideComposer, type CoachPlace } from "./beside-composer.ts";
 import { findClearSpot, isStillClear } from "./clear-spot.ts";

@@ -1,5 +1,5 @@
 import type { Area } from "#ui/shared/viewport.ts";
-import type { ScopeBox, ScopeMark } from "../marks/guide-marks.ts";
+import type { ScopeBox, ScopeMark } from "../guide-marks.ts";
 import { bottomOf, overlapOf, rightOf, type Size, type Spot, spotInside } from "./areas.ts";
 
 export interface LabelledScope extends ScopeBox {

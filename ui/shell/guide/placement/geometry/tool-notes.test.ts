@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { Area } from "#ui/shared/viewport.ts";
-import type { ToolBox } from "../marks/guide-marks.ts";
+import type { ToolBox } from "../guide-marks.ts";
 import { areaAround, gapBetween, overlapOf } from "./areas.ts";
 import { placeToolNotes, type ToolSurroundings } from "./tool-notes.ts";
 

@@ -1,5 +1,5 @@
 import type { Area } from "#ui/shared/viewport.ts";
-import type { ToolBox } from "../marks/guide-marks.ts";
+import type { ToolBox } from "../guide-marks.ts";
 import {
   areaAround,
   bottomOf,

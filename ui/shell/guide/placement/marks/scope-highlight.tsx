@@ -1,5 +1,5 @@
 import { useLanguage } from "#engine/language/use-language.ts";
-import type { ScopeMark } from "./guide-marks.ts";
+import type { ScopeMark } from "../guide-marks.ts";
 import { PointingHand } from "./pointing-hand.tsx";
 
 interface ScopeHighlightProps extends ScopeMark {

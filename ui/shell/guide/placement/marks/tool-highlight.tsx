@@ -1,5 +1,5 @@
 import { useLanguage } from "#engine/language/use-language.ts";
-import type { ToolMark } from "./guide-marks.ts";
+import type { ToolMark } from "../guide-marks.ts";
 import { NumberedNote } from "./numbered-note.tsx";
 
 /** A control of the composer with its number, and the note of that number. */

@@ -1,6 +1,6 @@
 import type { GuideScene } from "../../guide-scene.ts";
 import { areaAround, overlapOf } from "../geometry/areas.ts";
-import type { ScopeBox } from "../marks/guide-marks.ts";
+import type { ScopeBox } from "../guide-marks.ts";
 import { canvasList, canvasSearchButton } from "./guide-elements.ts";
 import { boxOf, type Sight } from "./sight.ts";
 

@@ -11,8 +11,8 @@ import {
 } from "../geometry/coach-place.ts";
 import { placeScopeLabels } from "../geometry/scope-labels.ts";
 import { placeToolNotes } from "../geometry/tool-notes.ts";
+import type { ScopeBox, ScopeMark, TargetMark, ToolBox, ToolMark } from "../guide-marks.ts";
 import type { GuidePlacement } from "../guide-placement.ts";
-import type { ScopeBox, ScopeMark, TargetMark, ToolBox, ToolMark } from "../marks/guide-marks.ts";
 import type { CoachMover } from "../page/coach-mover.ts";
 import { isLocalSearchPending, scopeBoxes } from "../page/entries.ts";
 import { findTargets } from "../page/find-targets.ts";

@@ -1,8 +1,8 @@
 import { pickLanguage } from "#engine/language/language-store.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
-import type { Account } from "../auth/accounts.ts";
-import { type Html, html } from "./html.ts";
-import { pageResponse } from "./page.ts";
+import { type Html, html } from "../site/html.ts";
+import { pageResponse } from "../site/page.ts";
+import type { Account } from "./accounts.ts";
 
 export interface SignInView {
   readonly language: Language;

@@ -1,5 +1,5 @@
 import { normalizePublicHttpsUrl, parseUrl } from "#engine/shared/public-urls.ts";
-import { cleanMetadataText } from "../text/media-text.ts";
+import { cleanMetadataText } from "./text/media-text.ts";
 
 /** "File:" and the name, from a file's page. A page that goes by its number does not say it; then the file's own address does. */
 export const commonsFileTitle = (pageUrl: string, fileUrl: unknown): string | null => {

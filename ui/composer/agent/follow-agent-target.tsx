@@ -5,14 +5,14 @@ import { useExecutionComputers } from "#ui/agent/computers/use-execution-compute
 import { useRemoteCard } from "#ui/agent/computers/use-remote-card.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
-import { selectedCard } from "../../draft/canvas-facts.ts";
-import { isVoiceLive, useVoiceStore } from "../../draft/voice-store.ts";
-import { canSendToRemoteAgent, useOnline } from "../agent-readiness.ts";
-import { useAgentScope } from "../agent-scope.ts";
-import { returnLostInputs } from "../live-input/lost-inputs.ts";
-import { useCanvasSessionSettings } from "../use-canvas-session-settings.ts";
-import { useCarriedOver } from "../use-carried-over.ts";
-import { type AgentTarget, agentTargetStore, resetAgentTarget } from "./agent-target.ts";
+import { selectedCard } from "../draft/canvas-facts.ts";
+import { isVoiceLive, useVoiceStore } from "../draft/voice-store.ts";
+import { canSendToRemoteAgent, useOnline } from "./agent-readiness.ts";
+import { useAgentScope } from "./agent-scope.ts";
+import { returnLostInputs } from "./live-input/lost-inputs.ts";
+import { type AgentTarget, agentTargetStore, resetAgentTarget } from "./target/agent-target.ts";
+import { useCanvasSessionSettings } from "./use-canvas-session-settings.ts";
+import { useCarriedOver } from "./use-carried-over.ts";
 
 interface FollowAgentTargetProps {
   readonly engine: AgentEngine;

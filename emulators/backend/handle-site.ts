@@ -2,10 +2,10 @@ import { languageOfRequest } from "#emulators/network/request-language.ts";
 import { pickLanguage } from "#engine/language/language-store.ts";
 import { directBackendUrl, gatewayBackendUrl } from "#engine/shared/build-settings.ts";
 import { parseUrl } from "#engine/shared/public-urls.ts";
-import type { SignIn } from "../auth/sign-in.ts";
-import { invalidLinkPage } from "./invalid-link-page.ts";
-import { pageResponse } from "./page.ts";
-import { type Releases, releaseFeed, releaseFile } from "./releases.ts";
+import type { SignIn } from "./auth/sign-in.ts";
+import { invalidLinkPage } from "./site/invalid-link-page.ts";
+import { pageResponse } from "./site/page.ts";
+import { type Releases, releaseFeed, releaseFile } from "./site/releases.ts";
 
 /** The product's own site: the page where a sign-in starts, and the release feed with its page. */
 export const handleSite = async (request: Request, signIn: SignIn, releases: Releases): Promise<Response> => {

@@ -3,7 +3,7 @@ import type { CodexReference } from "#engine/remote/commands/envelope.ts";
 import { currentDraftKey, draftKey } from "#ui/store/account/attachment-drafts.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { withEntry } from "#ui/store/immutable-updates.ts";
-import { type AgentTarget, agentTargetStore, useAgentTarget } from "../agent/target/agent-target.ts";
+import { type AgentTarget, agentTargetStore, useAgentTarget } from "../target/agent-target.ts";
 import { filterActiveReferences } from "./reference-text.ts";
 
 /**

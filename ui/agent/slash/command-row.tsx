@@ -1,6 +1,6 @@
 import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
-import type { DescribedCommand } from "../slash-command.ts";
+import type { DescribedCommand } from "./slash-command.ts";
 
 interface CommandRowProps {
   readonly command: DescribedCommand;
