@@ -54,3 +54,13 @@ test("names a circle once, also one of types", () => {
   });
   expect(faults).toEqual(["imports in a circle: engine/store/a.ts → engine/store/b.ts → engine/store/a.ts"]);
 });
+
+test("names a circle of neighbouring folders, though no file is in one", () => {
+  const faults = faultsOf("ui/canvas/card/a.ts", 'import "../board/b.ts";', {
+    "ui/canvas/board/b.ts": 'import "../canvas-events.ts";',
+    "ui/canvas/board/lines/c.ts": 'import "../../card/d.ts";',
+    "ui/canvas/canvas-events.ts": "",
+    "ui/canvas/card/d.ts": "",
+  });
+  expect(faults).toEqual(["imports in a circle: ui/canvas/card → ui/canvas/board → ui/canvas/card"]);
+});

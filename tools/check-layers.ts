@@ -12,17 +12,29 @@ interface Import {
 export const layerFaults = (files: ReadonlyMap<string, string>): readonly string[] => {
   const faults: string[] = [];
   const graph = new Map<string, string[]>();
+  const folders = new Map<string, Set<string>>();
   for (const [file, text] of files) {
     const targets: string[] = [];
     for (const found of importsOf(text)) {
       const problem = importProblem(file, found);
       if (problem) faults.push(`${file}:${found.line}: ${problem}`);
       const target = resolveImport(file, found.specifier);
-      if (target && files.has(target)) targets.push(target);
+      if (!target || !files.has(target)) continue;
+      targets.push(target);
+      const neighbours = isTest(file) ? null : neighbouringFolders(file, target);
+      if (neighbours) folders.set(neighbours[0], (folders.get(neighbours[0]) ?? new Set()).add(neighbours[1]));
     }
     graph.set(file, targets);
   }
-  return [...faults, ...circles(graph)];
+  return [...faults, ...circles(graph), ...circles(folders)];
+};
+
+/** Where the ways to the two files part, if both lead on through a folder. */
+const neighbouringFolders = (file: string, target: string): readonly [string, string] | null => {
+  const [from, to] = [file.split("/"), target.split("/")];
+  const depth = from.findIndex((name, index) => name !== to[index]) + 1;
+  const areFolders = depth > 0 && depth < from.length && depth < to.length;
+  return areFolders ? [from.slice(0, depth).join("/"), to.slice(0, depth).join("/")] : null;
 };
 
 const importPattern =
@@ -73,7 +85,7 @@ const importProblem = (file: string, { specifier, typeOnly }: Import): string | 
 const isPure = (file: string): boolean => purePlaces.some((pattern) => matchesGlob(file, pattern));
 
 /** Each circle once, named by the path that closes it. */
-const circles = (graph: ReadonlyMap<string, readonly string[]>): readonly string[] => {
+const circles = (graph: ReadonlyMap<string, Iterable<string>>): readonly string[] => {
   const faults: string[] = [];
   const finished = new Set<string>();
   const path: string[] = [];
