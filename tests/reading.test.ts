@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { modelEffortKey } from "#engine/models/effort/effort-levels.ts";
+import { addCloudCanvas, cloudOf } from "./cloud-canvases.ts";
 import { addDictatedModel, type DictatedAnswer } from "./dictated-model.ts";
 import { Fingers, type Point } from "./fingers.ts";
 import { type Device, openWorld, type World } from "./whole-app.ts";
@@ -253,4 +254,31 @@ test("on a tablet: thoughts unfold and are followed, and the edge moves only for
   await fingers.moveBy({ x: -100, y: 0 });
   await fingers.up();
   await expect.poll(width).toBe(500);
+});
+
+test("who touches the text while the turns above are still being set keeps it before them", async () => {
+  const person = await world.backend.auth.accounts.create();
+  const steps = Array.from({ length: 100 }, (_, step) => `## Step ${step}\n\n$$\n\\frac{a}{b_{${step}}}\n$$\n\n`);
+  await addCloudCanvas(await cloudOf(world, person), "Tides", [
+    { question: "How?", answer: steps.join("").repeat(3), parent: null },
+    { question: "And then?", answer: lines(40), parent: 0 },
+  ]);
+  const phone = await world.openPhone("android", { screen: "phone" });
+  const { page } = phone;
+  await phone.signIn(person.email);
+  await phone.workspace();
+  // An answer is set by a piece a frame.
+  await page.evaluate(() => {
+    const { requestAnimationFrame } = window;
+    window.requestAnimationFrame = (draw) => requestAnimationFrame(() => setTimeout(draw, 50));
+  });
+  await page.locator(".turn-question", { hasText: "And then?" }).tap();
+  const unread = page.locator(".node-detail .markdown-unread");
+  await unread.waitFor({ state: "attached" });
+  const fingers = await Fingers.on(page);
+  await fingers.down({ x: 200, y: 400 });
+  await fingers.up();
+  await unread.waitFor({ state: "detached" });
+  const topOf = async (selector: string) => (await page.locator(selector).boundingBox())?.y ?? Number.NaN;
+  expect((await topOf(".detail-turn:last-child")) - (await topOf(".detail-body"))).toBeCloseTo(12, -1);
 });

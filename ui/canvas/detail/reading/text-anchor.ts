@@ -27,16 +27,16 @@ export const anchorIn = (scroller: HTMLElement, fallback: Element | undefined): 
 /** As deep as blocks go: the words of a line may still be set anew. Null where nothing but blanks are in sight. */
 const firstInSight = (parent: Element, view: DOMRect): Element | null => {
   const { children } = parent;
-  let hasBlank = false;
-  for (let index = firstEndingBelow(children, view.top); index < children.length; index += 1) {
+  const first = firstEndingBelow(children, view.top);
+  const sample = children.item(Math.min(first, children.length - 1));
+  if (!sample || getComputedStyle(sample).display.startsWith("inline")) return parent;
+  for (let index = first; index < children.length; index += 1) {
     const child = children.item(index);
-    if (!child || child.getBoundingClientRect().top >= view.bottom) break;
-    if (getComputedStyle(child).display.startsWith("inline")) return parent;
+    if (!child || child.getBoundingClientRect().top >= view.bottom) return null;
     const found = child.matches(blankSelector) ? null : firstInSight(child, view);
     if (found) return found;
-    hasBlank = true;
   }
-  return hasBlank ? null : parent;
+  return null;
 };
 
 /** Long answers have thousands of blocks, one below the other. */
