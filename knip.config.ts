@@ -10,7 +10,7 @@ export default {
     "bench/**/*-page.{ts,tsx}",
   ],
   project: ["{page,engine,ui,emulators,tests,bench,tools}/**/*.{ts,tsx,mjs}"],
-  ignoreExportsUsedInFile: true,
+  ignoreExportsUsedInFile: { interface: true, type: true },
   // The emulated phone reads the bridge's scripts out of these packages.
   ignoreDependencies: ["@capacitor/android", "@capacitor/ios"],
   ignoreBinaries: ["apt-get", "Xvfb", "WebKitWebDriver"],

@@ -10,7 +10,7 @@ export const liveTranscribeModel = "gpt-live-transcribe";
 /** A chat model: it is asked to write down what it hears, and takes WAV alone. */
 export const builtInDoubaoDictationModel = "doubao-seed-2-1-lite-260915";
 
-export const openAiTranscriptionModels = [liveTranscribeModel, "gpt-transcribe"] as const;
+const openAiTranscriptionModels = [liveTranscribeModel, "gpt-transcribe"] as const;
 export const mistralTranscriptionModels = ["voxtral-mini-transcribe-3-0", "voxtral-small-transcribe-3-0"] as const;
 
 /** All that built-in dictation offers, in the order of the settings. */

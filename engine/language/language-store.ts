@@ -17,7 +17,7 @@ export const startLanguage = (): void => {
 };
 
 /** The rule of the page's early script, so that the boot text and the app agree. */
-export const detectLanguage = (): Language => {
+const detectLanguage = (): Language => {
   const stored = pageStorage.getItem(languageKey);
   const language = chooseLanguage(stored || pageStorage.getItem(formerLanguageKey));
   if (!stored) pageStorage.setItem(languageKey, language);

@@ -12,7 +12,7 @@ export const compactionNotices = {
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
 /** What stands in imported history for content that could not be shown. */
-export const historyPlaceholders: ReadonlyMap<string, string> = new Map([
+const historyPlaceholders: ReadonlyMap<string, string> = new Map([
   ["[历史附件/非文本输入未导入]", "[Historical attachment/non-text input not imported]"],
   ["[Codex 上下文已压缩，摘要不等于完整原文]", "[Codex context compacted; the summary is not the full original text]"],
   ["[历史轮次：无可显示的用户文本]", "[Historical turn: no displayable user text]"],

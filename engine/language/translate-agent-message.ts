@@ -12,7 +12,7 @@ export const translateAgentMessage = (text: string, language: Language): string 
 };
 
 /** The refusal in its Chinese form, whichever language and wrapping it arrived in. */
-export const matchImportRefusal = (text: string): string | null => {
+const matchImportRefusal = (text: string): string | null => {
   const bare = text
     .trim()
     .replace(/^Error invoking remote method (["'])codex:importSession\1:\s*/, "")

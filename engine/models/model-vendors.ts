@@ -6,7 +6,7 @@ export interface ModelVendor {
 }
 
 /** Tells the vendor by how a model id begins. The first rule that fits decides. */
-export const modelVendors: readonly (ModelVendor & { readonly pattern: RegExp })[] = [
+const modelVendors: readonly (ModelVendor & { readonly pattern: RegExp })[] = [
   { id: "openai", label: "OpenAI", pattern: /^(?:gpt|o\d|chatgpt)[-_/]/i },
   { id: "anthropic", label: "Claude", pattern: /^claude[-_/]/i },
   { id: "google", label: "Gemini", pattern: /^gemini[-_/]/i },

@@ -99,7 +99,7 @@ const openIndexedDb = ({ name, upgrade, openFailure }: ObjectDatabaseOptions): P
   });
 
 /** Returns the body's result once the transaction is complete. A failed body aborts it, and the call fails with the body's error. */
-export const runTransaction = async <Result>(
+const runTransaction = async <Result>(
   transaction: IDBTransaction,
   body: (transaction: IDBTransaction) => Result | Promise<Result>,
   abortMessage = "IndexedDB transaction aborted",

@@ -7,7 +7,7 @@ export const isAgentProvider = (providerId: string): boolean =>
   providerId === codexAgentProviderId || providerId === claudeCodeProviderId;
 
 /** Versions 1 to 8 with the RFC 4122 variant, letters of either case. */
-export const uuidPattern = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+const uuidPattern = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
 export const isUuid = (value: unknown): value is string => typeof value === "string" && uuidPattern.test(value);
 

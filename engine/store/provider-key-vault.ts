@@ -63,7 +63,7 @@ export interface ProviderKeyRecord extends ProviderKey {
 }
 
 /** Fails unless the text is the record of just that version. The failure says nothing of its content. */
-export const parseProviderKeyRecord = (text: string, providerId: string, secretRef: string): ProviderKey => {
+const parseProviderKeyRecord = (text: string, providerId: string, secretRef: string): ProviderKey => {
   const record = plainObjectFrom(text);
   const { apiKey, scope, ownerUserId, updatedAt } = record ?? {};
   if (

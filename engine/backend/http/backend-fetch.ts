@@ -11,7 +11,7 @@ export interface BackendFetchOptions {
 }
 
 /** The tables and functions that every route serves. */
-export const restFailoverPaths = new RegExp(
+const restFailoverPaths = new RegExp(
   `^/rest/v1/(?:${[
     ...["remote_agent_devices", "remote_agent_commands", "canvases", "nodes", "memories", "providers"],
     ...["provider_secrets", "settings", "tombstones", "rpc/sync_revisions", "rpc/remote_agent_enqueue"],

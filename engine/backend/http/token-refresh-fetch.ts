@@ -34,15 +34,14 @@ const timeoutFor = async (url: string, { method = "GET", body }: RequestInit): P
 };
 
 /** Tables that take whole conversations at once. */
-export const largeBodyRestPaths =
-  /\/rest\/v1\/(?:canvases|nodes|memories|providers|provider_secrets|settings|tombstones)$/;
+const largeBodyRestPaths = /\/rest\/v1\/(?:canvases|nodes|memories|providers|provider_secrets|settings|tombstones)$/;
 
 /** The size of what a request writes to one of those tables; 0 for any other request. */
-export const restBodyBytes = async (method: string, path: string, body: RequestInit["body"]): Promise<number> => {
+const restBodyBytes = async (method: string, path: string, body: RequestInit["body"]): Promise<number> => {
   if (!body || !/^(?:POST|PATCH)$/i.test(method) || !largeBodyRestPaths.test(path)) return 0;
   return (await new Response(body).arrayBuffer()).byteLength;
 };
 
 /** 30 s, and beyond half a mebibyte a second more for each 32 KiB. */
-export const restTimeoutForBody = (bytes: number): number =>
+const restTimeoutForBody = (bytes: number): number =>
   bytes > 524_288 ? Math.min(maxTimeout, 30_000 + Math.ceil(bytes / 32_768) * 1_000) : 30_000;

@@ -32,7 +32,7 @@ export const tryCandidates = async <Answer>(
 };
 
 /** Whether another model may fare better: not where the account, the load or the vendor's machines are the reason. */
-export const shouldTryNextModel = (error: unknown): boolean => {
+const shouldTryNextModel = (error: unknown): boolean => {
   const status = errorStatus(error);
   return status === undefined || status === 400 || status === 404 || status === 422;
 };

@@ -74,7 +74,7 @@ export const collectErrorTexts = (error: unknown): readonly string[] => {
 const refusal =
   /unknown|unsupported|unrecognized|unexpected|invalid|extra|additional|not\s+(?:allowed|permitted|supported)|does\s+not\s+support|不支持|未知|无效|非法|不允许|多余/i;
 
-export const saysThinkingUnsupported = (text: string): boolean => /\bthinking\b|思考/i.test(text) && refusal.test(text);
+const saysThinkingUnsupported = (text: string): boolean => /\bthinking\b|思考/i.test(text) && refusal.test(text);
 
 /** The model proxy hides what a vendor said behind one sentence, so that may stand for a refused option too. */
 export const isThinkingRejection = (text: string): boolean =>

@@ -59,7 +59,7 @@ export const defaultReasoningEffort = (thinkingOn: boolean, effort?: EffortChoic
   effort ?? (thinkingOn ? "high" : "off");
 
 /** The effort as requests name it; undefined where they leave it out. */
-export const requestEffort = (effort: EffortChoice): Exclude<EffortChoice, "off" | "auto"> | undefined =>
+const requestEffort = (effort: EffortChoice): Exclude<EffortChoice, "off" | "auto"> | undefined =>
   effort === "off" || effort === "auto" ? undefined : effort;
 
 /** Whether the model proxy's Ark route serves the provider. */
@@ -67,7 +67,7 @@ export const isBuiltInArkProvider = ({ type, authMode, webSearchModelIds }: Reso
   type === "openai-compatible" && authMode === "bearer" && (webSearchModelIds?.length ?? 0) > 0;
 
 /** Whether Volcengine Ark answers, be it built in or reached with the user's own key. */
-export const isArkProvider = (provider: ResolvedProviderConfig): boolean =>
+const isArkProvider = (provider: ResolvedProviderConfig): boolean =>
   provider.type === "openai-compatible" &&
   (isBuiltInArkProvider(provider) || arkApiDomains.some((domain) => isServedBy(provider, domain)));
 
@@ -104,7 +104,7 @@ const compatibleOptions = (
 
 const alwaysReasoningGpt = ["gpt-6-astra", "gpt-6.1-sol"];
 
-export const openAiReasoningEffort = (
+const openAiReasoningEffort = (
   modelId: string,
   effort: EffortChoice,
 ): Exclude<EffortChoice, "off" | "auto"> | undefined => {
@@ -114,7 +114,7 @@ export const openAiReasoningEffort = (
 };
 
 /** Whether a GPT model of the fifth or a later generation writes text and reasons. */
-export const isGpt5ReasoningModel = (modelId: string): boolean =>
+const isGpt5ReasoningModel = (modelId: string): boolean =>
   isGpt5Family(modelId) && !/[._-]chat(?:[._-]|$)/.test(modelBaseName(modelId));
 
 const alwaysThinkingClaude = [
@@ -137,15 +137,14 @@ const claudeOptions = (modelId: string, effort: EffortChoice): VendorOptions => 
   return { anthropic: { thinking: adaptive, ...(level && level !== "minimal" && { effort: level }) } };
 };
 
-export const isClaude45OrLater = (modelId: string): boolean => {
+const isClaude45OrLater = (modelId: string): boolean => {
   const [, major, minor = 0] = /claude-(?:[a-z]+-)?(\d+)(?:[._-](\d+))?(?:[._-]|$)/i.exec(modelId) ?? [];
   return Number(major) > 4 || (Number(major) === 4 && Number(minor) >= 5);
 };
 
-export const isClaudeHaiku45 = (modelId: string): boolean =>
-  /^claude-haiku-4[._-]5(?:[._-]|$)/.test(modelBaseName(modelId));
+const isClaudeHaiku45 = (modelId: string): boolean => /^claude-haiku-4[._-]5(?:[._-]|$)/.test(modelBaseName(modelId));
 
-export const geminiThinkingConfig = (modelId: string, effort: EffortChoice): Record<string, JSONValue> => {
+const geminiThinkingConfig = (modelId: string, effort: EffortChoice): Record<string, JSONValue> => {
   const name = modelBaseName(modelId);
   const includeThoughts = isReasoningOn(effort);
   if (/^gemini-2[._-]5(?:[._-]|$)/.test(name)) return { thinkingBudget: geminiBudgets[effort], includeThoughts };

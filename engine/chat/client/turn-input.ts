@@ -58,7 +58,7 @@ export const withSearch = (answer: ModelTurnResult, search: ArkSearchResult | nu
       }
     : answer;
 
-export const sumUsage = (first: TokenUsage | undefined, second: TokenUsage | undefined): TokenUsage | undefined =>
+const sumUsage = (first: TokenUsage | undefined, second: TokenUsage | undefined): TokenUsage | undefined =>
   first && second
     ? {
         inputTokens: sum(first.inputTokens, second.inputTokens),

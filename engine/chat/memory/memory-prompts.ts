@@ -148,8 +148,8 @@ const readText = (value: unknown): string => {
 const invalidMemory = (): Error => new Error("Invalid memory");
 
 /** The object in an answer, whatever a model says around it. */
-export const extractJsonObject = (text: string): PlainObject | null =>
+const extractJsonObject = (text: string): PlainObject | null =>
   plainObjectFrom(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1));
 
-export const truncateWithMarker = (text: string, limit: number): string =>
+const truncateWithMarker = (text: string, limit: number): string =>
   text.length <= limit ? text : `${clipUnits(text, limit)}…(截断)`;

@@ -31,7 +31,7 @@ export const autoNameCanvas = async (
   if (canvas) events.emit("canvasUpdated", canvas);
 };
 
-export const canvasTitleMaxChars = 24;
+const canvasTitleMaxChars = 24;
 
 export const canvasTitlePrompt = ({
   userMessage,
@@ -56,7 +56,7 @@ export const canvasTitlePrompt = ({
     `助手:${clipText(assistantMessage, 3_000) || "(无文字回复)"}`,
   ].join("\n");
 
-export const clipText = (text: string, limit: number): string => {
+const clipText = (text: string, limit: number): string => {
   const trimmed = text.trim();
   return trimmed.length > limit ? `${clipUnits(trimmed, limit)}…` : trimmed;
 };
@@ -80,7 +80,7 @@ export const parseCanvasTitle = (answer: string): string | null => {
   return title && [...title].length <= canvasTitleMaxChars ? title : null;
 };
 
-export const titleFromJson = (text: string): string | null => {
+const titleFromJson = (text: string): string | null => {
   const title = plainObjectFrom(text)?.title;
   return typeof title === "string" ? title : null;
 };

@@ -18,7 +18,7 @@ import {
 } from "./turn-messages.ts";
 
 /** What a phone can hold at once, with the new message's own attachments. */
-export const attachmentMemoryBudget = 16 * mebibyte;
+const attachmentMemoryBudget = 16 * mebibyte;
 
 export interface TurnContext {
   readonly systemPrompt: string;

@@ -31,7 +31,7 @@ export interface BuiltMessages {
   readonly estimatedTokens: number;
 }
 
-export const defaultMaxInputTokens = 60_000;
+const defaultMaxInputTokens = 60_000;
 
 /** The instructions, as many of the latest turns as fit, and the new message, which is never cut. */
 export const buildChatMessages = ({
@@ -91,14 +91,14 @@ export const estimateTokens = (text: string): number => {
 const isWide = (code: number): boolean =>
   (code >= 0x2e80 && code <= 0x9fff) || (code >= 0xac00 && code <= 0xd7af) || (code >= 0xf900 && code <= 0xfaff);
 
-export const estimatePartTokens = (attachments: readonly TurnAttachment[] = []): number =>
+const estimatePartTokens = (attachments: readonly TurnAttachment[] = []): number =>
   attachments.reduce(
     (sum, attachment) => sum + (attachment.kind === "text" ? estimateTokens(attachment.text) + 20 : 1_000),
     0,
   );
 
 /** The text alone, or the attachments with the text after them. */
-export const buildUserContent = (text: string, attachments: readonly TurnAttachment[] = []): ChatMessage["content"] => {
+const buildUserContent = (text: string, attachments: readonly TurnAttachment[] = []): ChatMessage["content"] => {
   if (attachments.length === 0) return text;
   const parts = attachments.flatMap((attachment): readonly MessagePart[] => {
     if (attachment.kind === "text") {

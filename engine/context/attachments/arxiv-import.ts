@@ -63,7 +63,7 @@ export const parseArxivReference = (text: unknown): ArxivReference => {
   return { id, pdfUrl: `https://${arxivHost}/pdf/${id}`, fileName: `arxiv-${id.replaceAll("/", "-")}.pdf` };
 };
 
-export const normalizeArxivId = (text: string): string => {
+const normalizeArxivId = (text: string): string => {
   const id = text.replace(/^arxiv:\s*/i, "").trim();
   if (/^\d{4}\.\d{4,5}(?:v[1-9]\d*)?$/i.test(id)) return id.toLowerCase();
   if (/^[a-z][a-z\d.-]*\/\d{7}(?:v[1-9]\d*)?$/i.test(id)) return id;

@@ -50,7 +50,7 @@ const findCandidates = async (
   return candidates;
 };
 
-export const buildMediaSelectionPrompt = (
+const buildMediaSelectionPrompt = (
   texts: MediaTexts,
   { entity, aliases, depiction, hints }: MediaSubject,
   candidates: readonly MediaCandidate[],
@@ -73,7 +73,7 @@ const describeCandidate = ({ id, title, fileTitle, result }: MediaCandidate) => 
 });
 
 /** The candidates that an answer such as "SELECT c2,c5" names, in its order. One that says anything else names none. */
-export const parseMediaSelection = (
+const parseMediaSelection = (
   answer: string,
   candidates: readonly MediaCandidate[],
   maxItems: number,

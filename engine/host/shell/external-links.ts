@@ -26,7 +26,7 @@ export const installExternalLinks = (platform: Pick<Platform, "openExternalUrl">
 };
 
 /** The absolute address if it leads to the web, read against the page's own; else null. */
-export const externalHttpUrl = (value: string | URL | null | undefined): string | null => {
+const externalHttpUrl = (value: string | URL | null | undefined): string | null => {
   const url = value ? parseUrl(String(value), document.baseURI) : null;
   return url?.protocol === "http:" || url?.protocol === "https:" ? url.href : null;
 };

@@ -48,7 +48,7 @@ export const installNativeShell = async (platform: Platform, hooks: WorkspaceHoo
 };
 
 /** Hands a link to the app. Always resolves. */
-export const handleAppUrlSafely = (hooks: Pick<WorkspaceHooks, "handleAppUrl">, url: string): Promise<void> =>
+const handleAppUrlSafely = (hooks: Pick<WorkspaceHooks, "handleAppUrl">, url: string): Promise<void> =>
   attemptAction("处理应用链接", () => hooks.handleAppUrl(url));
 
 const themeOfPage = (): ResolvedTheme => (document.documentElement.dataset.theme === "light" ? "light" : "dark");

@@ -69,5 +69,5 @@ const isCatalogReasoning = (value: unknown): value is CatalogReasoning =>
 
 const droppedOpenAiFamilies: ReadonlySet<string> = new Set(["gpt-4o-mini", "gpt-4.1-mini"]);
 
-export const isDroppedCatalogModel = (slug: ProxySlug, id: string): boolean =>
+const isDroppedCatalogModel = (slug: ProxySlug, id: string): boolean =>
   slug === "openai" && droppedOpenAiFamilies.has(normalizeModelFamily(slug, id));

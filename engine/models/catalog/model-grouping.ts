@@ -40,7 +40,7 @@ export const groupGeminiModels = (
 ): ModelCandidates => groupBy(sortGeminiModels(ids, order), geminiBaseModelId);
 
 /** In the order of their base ids; ids of other models are dropped. */
-export const sortGeminiModels = (
+const sortGeminiModels = (
   ids: readonly string[],
   order: readonly string[] = builtInGeminiModels,
 ): readonly string[] => {
@@ -49,7 +49,7 @@ export const sortGeminiModels = (
 };
 
 /** In the order of the list; ids that it does not have are dropped. */
-export const sortOpenAiModels = (
+const sortOpenAiModels = (
   ids: readonly string[],
   order: readonly string[] = builtInOpenAiModels,
 ): readonly string[] => {

@@ -17,7 +17,7 @@ export const filterBuiltInModels = (providerId: string, ids: readonly string[]):
 };
 
 /** Providers with a proxy route of their own offer their fixed list and nothing else. */
-export const filterFallbackModels = (providerId: string, ids: readonly string[]): readonly string[] => {
+const filterFallbackModels = (providerId: string, ids: readonly string[]): readonly string[] => {
   const allowed = modelProxyProviderById(providerId)?.fallbackModels.map((id) => id.toLowerCase());
   return allowed ? ids.filter((id) => allowed.includes(id.toLowerCase())) : ids;
 };

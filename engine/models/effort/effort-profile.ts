@@ -59,7 +59,7 @@ const catalogProfile = (reasoning: CatalogReasoning | undefined): ReasoningEffor
 };
 
 /** What the vendors' tables say of a model, by its base name. */
-export const effortProfileForProvider = (
+const effortProfileForProvider = (
   { type }: Pick<EffortProvider, "type">,
   baseName: string,
 ): ReasoningEffortProfile | undefined => {
@@ -83,7 +83,7 @@ export const effortProfileForProvider = (
 };
 
 /** The list must not be empty. */
-export const customEffortProfile = (options: readonly EffortChoice[]): ReasoningEffortProfile => {
+const customEffortProfile = (options: readonly EffortChoice[]): ReasoningEffortProfile => {
   const usual = (["auto", "medium", "high"] as const).find((effort) => options.includes(effort));
   return { options, providerDefault: usual ?? options.find(isReasoningOn) ?? options[0] ?? "auto" };
 };

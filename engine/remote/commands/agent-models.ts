@@ -14,7 +14,7 @@ export const claudeModels = [
 ] as const;
 
 /** The models and the names under which Claude Code itself picks one. */
-export const claudeModelIds: readonly string[] = [
+const claudeModelIds: readonly string[] = [
   ...claudeModels.map(({ id }) => id),
   "default",
   "best",

@@ -42,7 +42,7 @@ const isAhead = (own: string, merged: string, turn: RemoteTurn, length: number |
     (own.startsWith(merged) || (length !== undefined && !isCut(own) && own.length > length)));
 
 /** The whole texts, as far as they can be put together from what is known and what the computer reports. */
-export const mergeTurnText = (known: TurnTexts, turn: RemoteTurn): TurnTexts => ({
+const mergeTurnText = (known: TurnTexts, turn: RemoteTurn): TurnTexts => ({
   userMessage: isUserMessageWhole(turn) ? turn.userMessage : known.userMessage,
   assistantMessage:
     turn.assistantLength === undefined

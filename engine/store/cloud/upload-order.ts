@@ -4,7 +4,7 @@ import { parentsFirst } from "./parents-first.ts";
 import type { PendingRow } from "./sync-snapshot.ts";
 
 /** What others hang on comes first. */
-export const syncTableOrder = [
+const syncTableOrder = [
   "canvases",
   "providers",
   "provider_secrets",

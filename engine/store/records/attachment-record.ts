@@ -69,7 +69,7 @@ export const checkAttachmentRecord = (value: unknown): StoredAttachment | null =
   return record && record.size <= storedSizeLimits[record.kind] ? record : null;
 };
 
-export const parseAttachmentMeta = (value: unknown): AttachmentMeta | null => {
+const parseAttachmentMeta = (value: unknown): AttachmentMeta | null => {
   const { id, name, mediaType, kind, size } = plainObject(value);
   if (!attachmentExtension(kind, mediaType) || !isUuid(id)) return null;
   if (typeof name !== "string" || !name.trim() || name.length > 500) return null;

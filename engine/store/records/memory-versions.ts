@@ -125,7 +125,7 @@ export const parseMemoryMeta = (value: unknown): MemoryBranchMeta | null => {
   return isProject(project) ? { ...meta, project } : null;
 };
 
-export const parseLegacyMemoryMeta = (value: unknown): LegacyMemoryMeta | null => {
+const parseLegacyMemoryMeta = (value: unknown): LegacyMemoryMeta | null => {
   const version = readVersion(metaFields(value), 1);
   return version && version.key.length <= 200 ? version : null;
 };

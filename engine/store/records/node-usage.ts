@@ -24,7 +24,7 @@ export interface TurnMetadata {
   readonly durationMs?: number;
 }
 
-export const usageTokenFields = ["inputTokens", "outputTokens", "totalTokens"] as const;
+const usageTokenFields = ["inputTokens", "outputTokens", "totalTokens"] as const;
 
 /** Marks of every card made on this device, by which notices tell phone turns, live turns and imported history apart. */
 export const liveTurnMarks: NodeUsage = { _mos_origin_platform: "mobile", _mos_live_turn: true };

@@ -11,7 +11,7 @@ export const checkProviderEndpoint = (type: string, baseUrl: string | null, send
   if (problem) throw new Error(problem);
 };
 
-export const isLocalhost = (host: string): boolean =>
+const isLocalhost = (host: string): boolean =>
   /^(?:localhost|.*\.localhost|0\.0\.0\.0|::1|\[::1\]|127\..*)$/.test(host.toLowerCase());
 
 /** Addresses and names that only the local network knows. */

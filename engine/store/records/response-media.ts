@@ -89,13 +89,13 @@ export const cleanMediaText = (value: unknown, limit = 240): string | undefined 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
 const controlCharacters = /[\u0000-\u001f\u007f]/g;
 
-export const commonsImageUrl = (value: unknown, kind: ResponseMediaItem["kind"]): string | null => {
+const commonsImageUrl = (value: unknown, kind: ResponseMediaItem["kind"]): string | null => {
   const url = publicUrlAt(value, fileHosts);
   if (!url?.pathname.startsWith("/wikipedia/commons/")) return null;
   return (kind === "gif" ? /\.gif$/i : /\.(?:jpe?g|png|svg)$/i).test(url.pathname) ? url.href : null;
 };
 
-export const commonsPageUrl = (value: unknown): string | null => publicUrlAt(value, [commonsHost])?.href ?? null;
+const commonsPageUrl = (value: unknown): string | null => publicUrlAt(value, [commonsHost])?.href ?? null;
 
 /** The page of a single file, by its name or its number. */
 export const normalizeCommonsFilePageUrl = (value: unknown): string | null => {
@@ -161,7 +161,7 @@ const withMedia = (source: MediaSourceLink | undefined, item: ResponseMediaItem)
   });
 };
 
-export const withoutMediaFields = (source: MediaSourceLink): SourceLink => {
+const withoutMediaFields = (source: MediaSourceLink): SourceLink => {
   const { imageUrl, mediaKind, mediaTitle, alt, mediaPlacementAnchor, mediaPlacementOffset, ...link } = source;
   return link;
 };

@@ -4,7 +4,7 @@ import type { SqliteConnection } from "#engine/platform/sqlite-connection.ts";
  * No table refers to another, so that a row disappears only when it is deleted itself. Each statement ends its line with
  * its semicolon and holds no other: phones cut the script there.
  */
-export const sqliteSchema = `
+const sqliteSchema = `
 PRAGMA foreign_keys = ON;
 CREATE TABLE IF NOT EXISTS canvases (
   id TEXT PRIMARY KEY NOT NULL,

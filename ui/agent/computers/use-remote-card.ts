@@ -64,7 +64,7 @@ export const useRemoteCard = (
 };
 
 /** After a failure nothing is shown; while another card of the canvas is looked up, its last ready owner still is. */
-export const chooseDisplayCard = (
+const chooseDisplayCard = (
   enabled: boolean,
   canvasId: string | null,
   current: Pick<RemoteCardStatus, "card" | "error">,

@@ -38,7 +38,7 @@ import "./canvas-board.css";
 
 type OpenCard = (nodeId: string) => void;
 
-export const canvasNodeTypes = { turn: TurnCard };
+const canvasNodeTypes = { turn: TurnCard };
 
 /** The open canvas: its cards as a tree that can be panned, zoomed and rearranged. */
 export const CanvasBoard = (listeners: OpenCardListeners) => {

@@ -43,7 +43,7 @@ const undoOnShortcut = (event: KeyboardEvent): void => {
 };
 
 /** In a text field the same keys take back typing. */
-export const isUndoShortcut = (press: KeyPress, inTextField: boolean): boolean =>
+const isUndoShortcut = (press: KeyPress, inTextField: boolean): boolean =>
   (press.ctrlKey || press.metaKey) &&
   press.key.toLowerCase() === "z" &&
   !(press.altKey || press.shiftKey || press.isComposing || inTextField);

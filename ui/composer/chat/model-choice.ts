@@ -54,7 +54,7 @@ export const modelOfProvider = (
 };
 
 /** The id under which the provider lists a model. Built-in providers also know theirs by dated and former names. */
-export const resolveProviderModel = (provider: Provider, model: string | null | undefined): string | undefined => {
+const resolveProviderModel = (provider: Provider, model: string | null | undefined): string | undefined => {
   if (!model) return undefined;
   if (provider.models.includes(model)) return model;
   if (!provider.managed || !provider.modelAliases) return undefined;

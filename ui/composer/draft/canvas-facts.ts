@@ -28,7 +28,7 @@ export const canvasFactsOf = ({
 });
 
 /** An agent binds a canvas to itself, whatever else stands there. */
-export const detectCanvasExecutionMode = (cards: Iterable<Pick<Card, "providerId">>): ExecutionMode | undefined => {
+const detectCanvasExecutionMode = (cards: Iterable<Pick<Card, "providerId">>): ExecutionMode | undefined => {
   const providerIds = new Set(Array.from(cards, ({ providerId }) => providerId));
   if (providerIds.has(codexAgentProviderId)) return "codex";
   if (providerIds.has(claudeCodeProviderId)) return "claude-code";

@@ -14,7 +14,7 @@ const colorSteps = [
 const costSeparator = " · ";
 
 /** A multiplier such as "0.64×" in the colour of its size; a range takes that of its upper end. */
-export const CostBadge = ({ label }: { readonly label: string }) => (
+const CostBadge = ({ label }: { readonly label: string }) => (
   <span className={`cost-badge cost-badge-${costColor(label)}`}>{label}</span>
 );
 

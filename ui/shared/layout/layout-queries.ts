@@ -5,7 +5,7 @@ export const isIos = pagePlatform() === "ios";
 
 /** An iPad keeps the phone's layout up to its full width in portrait. */
 export const phoneWidthQuery = isIos ? "(max-width: 1024px)" : "(max-width: 599px)";
-export const landscapePhoneQuery = "(orientation: landscape) and (max-height: 500px)";
+const landscapePhoneQuery = "(orientation: landscape) and (max-height: 500px)";
 export const mobileLayoutQuery = `${phoneWidthQuery}, ${landscapePhoneQuery}`;
 /** Never matches on iOS, which has nothing between the phone's layout and the wide one. */
 export const mediumWindowQuery = isIos ? "(max-width: 0px)" : "(min-width: 600px) and (max-width: 839px)";

@@ -69,7 +69,7 @@ const withoutRelapse = (previous: AuthStatus | null, status: AuthStatus): AuthSt
   isSignedIn(previous) && status.loggedIn ? { ...status, sessionRecoveryPending: false } : status;
 
 /** Whether the same request may succeed later. */
-export const isTransientAuthFailure = (error: unknown): boolean => {
+const isTransientAuthFailure = (error: unknown): boolean => {
   const text = messageOf(error);
   return !isUpgradeRequiredError(text) && (isVersionCheckFailure(text) || isConnectionFailure(error));
 };

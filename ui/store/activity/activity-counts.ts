@@ -33,7 +33,7 @@ const countEach = (ids: readonly string[]): ReadonlyMap<string, number> => {
 };
 
 /** The canvas of each flagged card. A flag outlasts its card, so the card must still be there. */
-export const canvasesOfFlags = (
+const canvasesOfFlags = (
   { settings, canvases, currentCanvasId, nodes, completionSummaries }: AppState,
   items: readonly InboxNotice[],
   isBeingDeleted: PendingDeleteFilter,

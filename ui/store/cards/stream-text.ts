@@ -17,7 +17,7 @@ export type TurnEnding =
 export const furtherText = (shown: string, other: string): string => (other.length > shown.length ? other : shown);
 
 /** A final text wins, unless it is empty; a running one when it carries on what is shown. */
-export const mergeStreamText = (local: string, engine: string, isFinal: boolean): string =>
+const mergeStreamText = (local: string, engine: string, isFinal: boolean): string =>
   engine !== "" && (isFinal || engine.startsWith(local)) ? engine : local;
 
 /**

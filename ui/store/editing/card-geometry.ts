@@ -50,7 +50,7 @@ export const autoLayout = async (
 };
 
 /** The cards move at once. When the write fails, those that nobody has moved since go back. */
-export const saveCanvasGeometry = async (
+const saveCanvasGeometry = async (
   canvasId: string,
   placements: readonly CardPlacement[],
   shown: readonly ShownPosition[] = [],

@@ -9,7 +9,7 @@ import { type BackendClient, quoteFilterValue, type Row } from "../../http/backe
 import { type FailureText, rowsOf, stepFailure, tableFailure } from "../backend-results.ts";
 import type { SyncSession } from "../sync-session.ts";
 
-export const syncPageSize = 500;
+const syncPageSize = 500;
 
 export interface Pull {
   readonly snapshot: CloudSnapshot;

@@ -47,7 +47,7 @@ export const createCueSplitter = ({
 };
 
 /** How much of the text's end may be the beginning of a cue. */
-export const partialCueLength = (text: string, token: string): number => {
+const partialCueLength = (text: string, token: string): number => {
   for (let length = Math.min(text.length, token.length - 1); length > 0; length -= 1) {
     if (text.endsWith(token.slice(0, length))) return length;
   }

@@ -10,8 +10,8 @@ export interface PacedEmitter {
   cancel(): void;
 }
 
-export const pacingIntervalMs = 20;
-export const pacingCodePointsPerTick = 4;
+const pacingIntervalMs = 20;
+const pacingCodePointsPerTick = 4;
 
 /**
  * Lets streamed text go only while somebody looks. What came in the meantime goes out in one piece when the page is back,
@@ -63,7 +63,7 @@ export const createVisiblePacedEmitter = (emit: (text: string) => void): PacedEm
 };
 
 /** Lets text go at an even pace, however it arrives. */
-export const createPacedEmitter = (
+const createPacedEmitter = (
   emit: (text: string) => void,
   { intervalMs = pacingIntervalMs, maxCodePointsPerTick = pacingCodePointsPerTick } = {},
 ): PacedEmitter => {

@@ -30,7 +30,7 @@ export const parseImageMarker = (title: unknown): ImageMarker | null => {
   }
 };
 
-export const validateImageMarker = (value: unknown): ImageMarker | null => {
+const validateImageMarker = (value: unknown): ImageMarker | null => {
   if (!isPlainObject(value) || value.version !== 1) return null;
   const { output } = value;
   const relationship = relationships.find((known) => known === value.relationship);

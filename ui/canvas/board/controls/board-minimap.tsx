@@ -43,7 +43,7 @@ const MinimapCards = memo(({ nodes }: { readonly nodes: BoardNodes }) =>
   )),
 );
 
-export const minimapNodeColor = ({ data, status }: Pick<BoardNode, "data" | "status">): string => {
+const minimapNodeColor = ({ data, status }: Pick<BoardNode, "data" | "status">): string => {
   if (data.isFlagged) return "#ef4444";
   if (data.isNewlyCompleted) return "var(--canvas-completion-border)";
   if (status === "streaming") return "var(--canvas-streaming)";

@@ -25,7 +25,7 @@ export const animateViewport = (camera: Camera, target: Viewport): (() => void) 
   };
 };
 
-export const travelMs = (start: Viewport, target: Viewport): number => {
+const travelMs = (start: Viewport, target: Viewport): number => {
   const zooming = 650 + Math.abs(Math.log(target.zoom / start.zoom)) * 400;
   return Math.min(1200, Math.max(zooming, 450 + distanceBetween(start, target) * 0.65));
 };

@@ -31,7 +31,7 @@ const showCard = ({ store, camera }: Board, nodeId: string): void => {
   else camera.jumpTo(viewport);
 };
 
-export const anyCardVisible = (nodes: BoardNodes, area: Rect): boolean =>
+const anyCardVisible = (nodes: BoardNodes, area: Rect): boolean =>
   [...nodes.values()].some(({ rect }) => rectsOverlap(rect, area));
 
 /** Gives a canvas that is seen for the first time its view: all cards, as soon as they are measured. */

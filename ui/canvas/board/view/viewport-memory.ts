@@ -17,7 +17,7 @@ export const readStoredViewport = (canvasId: string): Viewport | null => {
 
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
 
-export const storeViewport = (canvasId: string, viewport: Viewport): void =>
+const storeViewport = (canvasId: string, viewport: Viewport): void =>
   pageStorage.setItem(keyOf(canvasId), JSON.stringify(viewport));
 
 /** Stores the board's view whenever it comes to rest, and at once when the page or the board goes away. */

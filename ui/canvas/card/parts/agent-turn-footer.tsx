@@ -45,7 +45,7 @@ const Footer = ({ worked, answer = "" }: FooterProps) => {
   );
 };
 
-export const formatWorkedFor = (milliseconds: number, language: Language): string => {
+const formatWorkedFor = (milliseconds: number, language: Language): string => {
   const total = Math.floor(milliseconds / 1_000);
   if (total < 1) return pickLanguage(language, "耗时不到 1 秒", "Worked for <1s");
   const [hours, minutes, seconds] = [Math.floor(total / 3_600), Math.floor(total / 60) % 60, total % 60];

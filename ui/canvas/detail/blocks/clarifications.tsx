@@ -40,7 +40,7 @@ export const Clarifications = ({ cardId }: { readonly cardId: string }) => {
 };
 
 /** In the order in which they were asked. Both lists may know the same questions, and either may know more of them. */
-export const answeredQuestions = (
+const answeredQuestions = (
   cardId: string,
   inbox: ConversationInbox,
   notices: readonly InboxNotice[],

@@ -7,7 +7,7 @@ export interface ScrollMetrics {
 
 /** Less than this is rounding, not a move. */
 export const detailScrollTolerance = 0.5;
-export const detailNearBottomTolerance = 32;
+const detailNearBottomTolerance = 32;
 
 export const isScrollingUp = (before: ScrollMetrics, now: ScrollMetrics): boolean =>
   now.scrollTop < before.scrollTop - detailScrollTolerance;

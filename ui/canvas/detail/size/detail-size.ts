@@ -1,7 +1,7 @@
 import { pageStorage } from "#engine/shared/page-storage.ts";
 
-export const defaultDetailWidth = 400;
-export const minDetailWidth = 320;
+const defaultDetailWidth = 400;
+const minDetailWidth = 320;
 
 export const defaultFontSize = 14;
 const minFontSize = 11;

@@ -42,7 +42,7 @@ export const readCodexReferences = catalogReader("codex");
 export const readClaudeReferences = catalogReader("claude-code");
 
 /** Every computer has them, as far as the user has installed the extension. */
-export const builtInBrowsers: readonly ReferenceItem[] = [
+const builtInBrowsers: readonly ReferenceItem[] = [
   { kind: "browser", name: "Chrome", path: "chrome" },
   { kind: "browser", name: "Edge", path: "msedge" },
 ];

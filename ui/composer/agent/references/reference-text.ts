@@ -29,7 +29,7 @@ type Named = Pick<CodexReference, "name">;
 export const formatReferenceToken = ({ name }: Named): string =>
   /\s/.test(name) ? `@[${name.replace(/[[\]]/g, "")}]` : `@${name}`;
 
-export const hasReferenceToken = (text: string, reference: Named): boolean => tokenPattern(reference).test(text);
+const hasReferenceToken = (text: string, reference: Named): boolean => tokenPattern(reference).test(text);
 
 export const filterActiveReferences = <Reference extends Named>(
   text: string,

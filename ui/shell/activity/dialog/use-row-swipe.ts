@@ -11,7 +11,7 @@ interface Drag {
 }
 
 /** So far a finger goes for the row to act; a shorter way brings it back. */
-export const swipeDistance = 167.5;
+const swipeDistance = 167.5;
 const startDistance = 12;
 const scrollDistance = 10;
 const ease = "cubic-bezier(.22, .61, .36, 1)";
