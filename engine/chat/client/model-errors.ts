@@ -19,7 +19,9 @@ export const mapModelError = (
   const texts = collectErrorTexts(error).join(" ");
   const known = proxyRefusals.find((refusal) => refusal.status === status && texts.includes(refusal.code));
   if (known) return new Error(known.message);
-  if (isRefusedRequest(error) && hasFileParts(messages)) return createError(turnFailures.fileRefused);
+  if (isRefusedRequest(error) && hasFileParts(messages) && !accountTerms.test(texts)) {
+    return createError(turnFailures.fileRefused);
+  }
   return new Error(genericModelErrorMessage);
 };
 
@@ -43,6 +45,9 @@ const proxyRefusals = [
     message: failureText(turnFailures.unmeteredOption),
   },
 ] as const;
+
+/** Some vendors refuse a request for the account in the same way as for what it holds. */
+const accountTerms = /api[ _-]?key|credit|billing|location/i;
 
 /** How far below an error its causes and the parts of its body are looked at. */
 const deepest = 3;

@@ -307,8 +307,16 @@ test.each([
 ])("%s that cannot read a PDF is not taken for a wrong key", async (_, provider, modelId) => {
   const request = { provider, modelId, messages: ask([paper, { type: "text", text: "Why?" }]) };
   expect((await collectTurn(client, request)).ends).toEqual([failureText(turnFailures.fileRefused)]);
-  answerOnce(401);
-  expect((await collectTurn(client, request)).ends).toEqual([genericModelErrorMessage]);
+  // Some vendors refuse a wrong key or an empty account with the same status as a file.
+  for (const [status, message] of [
+    [401, ""],
+    [400, "API key not valid. Please pass a valid API key."],
+    [400, "Your credit balance is too low to access the API."],
+  ] as const) {
+    network.faults.clear();
+    network.faults.add({ match: {}, response: { status, body: { error: { message } } } });
+    expect((await collectTurn(client, request)).ends).toEqual([genericModelErrorMessage]);
+  }
 });
 
 test("a model that may not be streamed answers in one piece, with its thoughts", async () => {
