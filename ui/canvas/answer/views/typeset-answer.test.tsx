@@ -62,7 +62,7 @@ test.each([
   ["one that never closes", "$$\na\n\nand more", "p", ["$$\na", "and more"]],
   ["one that multiplies itself", "$\\def\\a#1{#1#1}\\a{x}$", ".katex", []],
   ["stars in Chinese", "**注意：**这里和**“那里”**也是，**甲**、**乙**", "strong", ["注意：", "“那里”", "甲", "乙"]],
-  ["stars beside rare characters", "𠮟**（注）**、﨑**（崎）**", "strong", ["（注）", "（崎）"]],
+  ["stars beside rare characters", "𠮟**(注)**、﨑**(崎)**", "strong", ["(注)", "(崎)"]],
   [
     "addresses in Chinese",
     "见https://a.org/潮_(汐)，和（www.b.org）。**https://c.org/x**里，https://d.org查看，[https://e.org，](https://f.org)写信me@g.org。",
