@@ -21,15 +21,16 @@ export interface MemoryProvider extends EffortProvider {
 
 export type MemoryModelSettings = Pick<Settings, "memoryProviderId" | "memoryModel" | "customReasoningEffortsByModel">;
 
+const defaultModel = "gpt-6-luna";
+
 /** What the settings ask for, else the default model of a built-in provider. Null when it is not offered. */
 export const chooseMemoryModel = (
   providers: readonly MemoryProvider[],
   settings: MemoryModelSettings,
   current: ModelPair | null,
-  defaultModel = "gpt-6-luna",
 ): MemoryModelChoice | null => {
   const enabled = providers.filter((provider) => provider.enabled);
-  const wanted = wantedModel(enabled, settings, current, defaultModel);
+  const wanted = wantedModel(enabled, settings, current);
   const provider = enabled.find(({ id }) => id === wanted?.providerId);
   if (!provider || !wanted?.modelId || !provider.models.includes(wanted.modelId)) return null;
   const efforts = resolveEffortProfile(provider, wanted.modelId, settings.customReasoningEffortsByModel);
@@ -40,7 +41,6 @@ const wantedModel = (
   providers: readonly MemoryProvider[],
   { memoryProviderId, memoryModel }: MemoryModelSettings,
   current: ModelPair | null,
-  defaultModel: string,
 ): ModelPair | null => {
   if (memoryProviderId === currentConversationScope) return current;
   if (memoryProviderId) {

@@ -25,9 +25,9 @@ beforeEach(() => {
   store = openStore();
 });
 
-const importWithPhases = async (address: string, from = store) => {
+const importWithPhases = async (address: string) => {
   const phases: string[] = [];
-  const codebase = await from.registerOnline(address, ({ phase }) => phases.push(phase));
+  const codebase = await store.registerOnline(address, ({ phase }) => phases.push(phase));
   return { codebase, phases };
 };
 

@@ -2,7 +2,6 @@ import { groupBy } from "#engine/shared/group-by.ts";
 import { compareCodeUnits } from "#engine/shared/text-order.ts";
 import {
   builtInGeminiModels,
-  builtInOpenAiModels,
   claudeProviderId,
   geminiProviderId,
   openAiProviderId,
@@ -33,26 +32,18 @@ export const groupDatedModels = (
 /** The names under which the models are offered, each once. */
 export const undatedModelIds = (ids: readonly string[]): readonly string[] => [...groupDatedModels(ids).keys()];
 
-/** Gathers the releases of each Gemini model of `order` under its base id, which comes first. */
-export const groupGeminiModels = (
-  ids: readonly string[],
-  order: readonly string[] = builtInGeminiModels,
-): ModelCandidates => groupBy(sortGeminiModels(ids, order), geminiBaseModelId);
+/** Gathers the releases of each built-in Gemini model under its base id, which comes first. */
+export const groupGeminiModels = (ids: readonly string[]): ModelCandidates =>
+  groupBy(sortGeminiModels(ids, builtInGeminiModels), geminiBaseModelId);
 
 /** In the order of their base ids; ids of other models are dropped. */
-const sortGeminiModels = (
-  ids: readonly string[],
-  order: readonly string[] = builtInGeminiModels,
-): readonly string[] => {
+const sortGeminiModels = (ids: readonly string[], order: readonly string[]): readonly string[] => {
   const releases = groupBy(distinctIds(ids), geminiBaseModelId);
   return order.flatMap((base) => orderModels(releases.get(base) ?? [], [base]));
 };
 
 /** In the order of the list; ids that it does not have are dropped. */
-const sortOpenAiModels = (
-  ids: readonly string[],
-  order: readonly string[] = builtInOpenAiModels,
-): readonly string[] => {
+const sortOpenAiModels = (ids: readonly string[], order: readonly string[]): readonly string[] => {
   const places = new Map(order.map((id, index) => [modelBaseName(id), index]));
   const place = (id: string): number => places.get(modelBaseName(id)) ?? order.length;
   return distinctIds(ids)

@@ -77,7 +77,7 @@ export const doubaoManagedProvider = (models?: readonly string[]): ManagedProvid
   buildManagedProvider(doubaoProviderId, models);
 
 /** What a model client needs of a built-in provider, short of the account's token. */
-export const builtInProviderConfig = (id: string, models?: readonly string[]): ProviderConfig | undefined => {
+export const builtInProviderConfig = (id: string): ProviderConfig | undefined => {
   const { type, name, baseUrl, webSearchModelIds } = requireBuiltInProvider(id);
   if (!baseUrl) return undefined;
   return {
@@ -86,7 +86,7 @@ export const builtInProviderConfig = (id: string, models?: readonly string[]): P
     name,
     baseUrl,
     authMode: "bearer",
-    models: buildManagedProvider(id, models).models,
+    models: buildManagedProvider(id).models,
     ...(webSearchModelIds && { webSearchModelIds }),
   };
 };

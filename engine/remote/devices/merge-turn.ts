@@ -78,7 +78,6 @@ const mergeUnmeasuredTail = (known: string, text: string, { truncated }: RemoteT
 export const remoteTurnToNode = (
   template: Pick<NodeView, "canvasId" | "providerId" | "model" | "thinkingEnabled">,
   turn: RemoteTurn,
-  createdAt: number = turn.createdAt ?? Date.now(),
 ): RemoteNode => ({
   id: turn.id,
   canvasId: template.canvasId,
@@ -95,7 +94,7 @@ export const remoteTurnToNode = (
   size: null,
   attachments: [],
   sources: [],
-  createdAt,
+  createdAt: turn.createdAt ?? Date.now(),
   agent:
     template.providerId === claudeCodeProviderId
       ? { type: "claude-code", activities: [] }

@@ -22,8 +22,8 @@ export const collectRemoteTurns = (
   localCards: LocalCards,
   previous: Summaries,
   isDeleted: (card: { readonly nodeId: string; readonly canvasId: string }) => boolean,
-  now: number = Date.now(),
 ): Summaries => {
+  const now = Date.now();
   const summaries = new Map<string, RemoteTurnSummary>();
   for (const { id: canvasId } of canvases) {
     for (const id of reportedIds(devices, canvasId)) {

@@ -76,8 +76,8 @@ export class TestComputer {
     return turn.id;
   }
 
-  finishTurns(status: RemoteTurn["status"] = "done"): void {
-    for (const { turns } of this.canvases.values()) endTurns(turns, status);
+  finishTurns(): void {
+    for (const { turns } of this.canvases.values()) endTurns(turns, "done");
   }
 
   async #workOnce(): Promise<void> {

@@ -3,13 +3,13 @@ export type RefreshThrottle = (task: () => Promise<void>, force?: boolean) => Pr
 
 export const providerModelRefreshInterval = 3 * 60 * 60 * 1_000;
 
-export const createRefreshThrottle = (now: () => number = () => Date.now()): RefreshThrottle => {
+export const createRefreshThrottle = (): RefreshThrottle => {
   let run: Promise<void> | null = null;
   let startedAt = Number.NEGATIVE_INFINITY;
   return (task, force = false) => {
     if (run) return run;
-    if (!force && now() - startedAt < providerModelRefreshInterval) return Promise.resolve();
-    startedAt = now();
+    if (!force && Date.now() - startedAt < providerModelRefreshInterval) return Promise.resolve();
+    startedAt = Date.now();
     run = Promise.resolve()
       .then(task)
       .finally(() => {

@@ -45,12 +45,8 @@ export const activityInboxStore = {
   },
 
   /** Brings the list in line with what is synced: the stored inbox, the read receipts, the cards. */
-  reconcileReadState(
-    receipts: unknown,
-    context: InboxContext,
-    storedInbox: unknown,
-    inbox: ConversationInbox = mergeConversationInbox(storedInbox),
-  ): void {
+  reconcileReadState(receipts: unknown, context: InboxContext, storedInbox: unknown): void {
+    const inbox = mergeConversationInbox(storedInbox);
     const listed = applyInboxToNotices(store.getState().items, storedInbox, inbox);
     const derived = deriveInboxNotices(listed, seenNoticeIds, receipts, context);
     const isShown = (notice: InboxNotice): boolean =>

@@ -63,10 +63,7 @@ export const createVisiblePacedEmitter = (emit: (text: string) => void): PacedEm
 };
 
 /** Lets text go at an even pace, however it arrives. */
-const createPacedEmitter = (
-  emit: (text: string) => void,
-  { intervalMs = pacingIntervalMs, maxCodePointsPerTick = pacingCodePointsPerTick } = {},
-): PacedEmitter => {
+const createPacedEmitter = (emit: (text: string) => void): PacedEmitter => {
   /** Code points; those before `next` are gone. */
   let queue: string[] = [];
   let next = 0;
@@ -91,7 +88,7 @@ const createPacedEmitter = (
   };
   const proceed = (): void => {
     if (queue.length > 0) {
-      timer ??= setTimeout(release, intervalMs, maxCodePointsPerTick);
+      timer ??= setTimeout(release, pacingIntervalMs, pacingCodePointsPerTick);
       return;
     }
     for (const drained of waiting) drained();

@@ -27,18 +27,17 @@ export const createChatTrace = (
   turnId: string,
   modelId: string,
   sink: (event: ChatTraceEvent) => void,
-  now: () => number = () => performance.now(),
 ): ChatTurnTrace => {
   // A model may carry any name that its user gave it.
   const model = /^[\w.:/-]{1,100}$/.test(modelId) ? modelId : "custom";
-  const startedAt = now();
+  const startedAt = performance.now();
   let previousAt = startedAt;
   let finished = false;
   const seen = new Set<string>();
 
   const mark: ChatTurnTrace["mark"] = (event, extras) => {
     if (finished && event !== renderedEvent) return;
-    const time = now();
+    const time = performance.now();
     const elapsedMs = Math.round(time - startedAt);
     const sincePreviousMs = Math.round(time - previousAt);
     previousAt = time;
