@@ -11,7 +11,11 @@ import { pageStorage } from "#engine/shared/page-storage.ts";
 import { SyncBackoff } from "#engine/shared/sync-backoff.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
-import { deliverPendingCompletions, refreshReadReceipts, verifyNotificationReadState } from "./read-receipts.ts";
+import {
+  deliverPendingCompletions,
+  refreshReadReceipts,
+  verifyNotificationReadState,
+} from "./exchange-read-receipts.ts";
 import { type ConnectedSession, SyncConnection } from "./sync-connection.ts";
 import { formatSyncError } from "./sync-errors.ts";
 import { SyncHealthReporter, type SyncIncidentReport } from "./sync-health.ts";

@@ -8,7 +8,7 @@ import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { findCard } from "#engine/store/repository/card-positions.ts";
 import { collectCompletionNotices, type FindCard } from "./completion-notices.ts";
-import { deliverPendingCompletions } from "./read-receipts.ts";
+import { deliverPendingCompletions } from "./exchange-read-receipts.ts";
 import type { ConnectedSession } from "./sync-connection.ts";
 import type { SyncRevisions } from "./sync-revisions.ts";
 import type { SyncedCodebases } from "./sync-session.ts";

@@ -5,7 +5,6 @@ import { chooseCard } from "../records/unfinished-turns.ts";
 import type { Node, Provider, SyncedEntity } from "../records/workspace-state.ts";
 import { localRowUpdatedAt } from "./cloud-row.ts";
 import type { CloudMerge } from "./merge-state.ts";
-import { isMergedSettingKey, mergeSettingValue } from "./merged-settings.ts";
 import {
   canvasFromRow,
   memoryFromRow,
@@ -16,6 +15,7 @@ import {
   textOf,
   timeOf,
 } from "./pulled-rows.ts";
+import { isMergedSettingKey, mergeSettingValue } from "./setting-mergers.ts";
 
 type RowEntity = Exclude<SyncedEntity, "provider_secrets">;
 type ReplacedEntity = Exclude<RowEntity, "nodes">;

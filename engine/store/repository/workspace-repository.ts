@@ -10,8 +10,8 @@ import { type CloudMergeResult, mergeCloudSnapshot } from "../cloud/cloud-merge.
 import type { CanvasRow, SettingRow } from "../cloud/cloud-row.ts";
 import { mergeInPortions } from "../cloud/merge-portions.ts";
 import type { CloudSnapshot } from "../cloud/merge-state.ts";
-import * as receipts from "../cloud/merged-settings.ts";
 import type { PulledRow } from "../cloud/pulled-rows.ts";
+import * as receipts from "../cloud/setting-mergers.ts";
 import * as sync from "../cloud/sync-snapshot.ts";
 import { type KeyChanges, withKeyChanges } from "../keys/key-changes.ts";
 import { removeStrayKeys } from "../keys/key-reconciliation.ts";

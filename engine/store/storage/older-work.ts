@@ -1,4 +1,4 @@
-import { isMergedSettingKey, mergeSettingValue } from "../cloud/merged-settings.ts";
+import { isMergedSettingKey, mergeSettingValue } from "../cloud/setting-mergers.ts";
 import type { RecordTable } from "../draft/record-table.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { isSettingKey } from "../records/settings.ts";

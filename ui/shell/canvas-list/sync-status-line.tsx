@@ -6,7 +6,7 @@ import { useDelayedFlag } from "#ui/shared/use-delayed-flag.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { useSyncStatus } from "../account/use-sync-status.ts";
-import { openCard } from "../cards/open-card.ts";
+import { navigateToCard } from "../cards/navigate-to-card.ts";
 import { syncDetails, syncLabel } from "./sync-texts.ts";
 import "./sync-status-line.css";
 
@@ -64,7 +64,7 @@ const AttachmentIssues = ({
   const jumpTo = async (issue: AttachmentIssue, button: HTMLElement): Promise<void> => {
     const session = storeSession();
     setJump("running");
-    const opened = await openCard(issue).catch(() => false);
+    const opened = await navigateToCard(issue).catch(() => false);
     if (session.ended) return;
     setJump(opened ? null : "failed");
     if (opened) onOpenCard();

@@ -8,7 +8,7 @@ import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { slideDetailOut } from "./detail-close-animation.ts";
 
 /** Opens and closes the detail panel. One object for the life of the workspace. */
-export interface DetailPanel {
+export interface DetailPanelHandle {
   readonly open: () => void;
   /** The promise ends when the panel is out of sight, or is wanted again. */
   readonly close: () => Promise<void>;
@@ -23,7 +23,7 @@ const lastChoiceKey = "mossferry.detailOpen";
 const canvasChoiceKey = (canvasId: string): string => `${lastChoiceKey}.${canvasId}`;
 
 /** Whether the panel is on screen, which each canvas remembers for itself. */
-export const useDetailPanel = (onClose: CloseListener): readonly [visible: boolean, DetailPanel] => {
+export const useDetailPanel = (onClose: CloseListener): readonly [visible: boolean, DetailPanelHandle] => {
   const latestOnClose = useRef(onClose);
   useLayoutEffect(() => {
     latestOnClose.current = onClose;

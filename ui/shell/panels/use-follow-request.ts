@@ -5,10 +5,10 @@ import { appStore } from "#ui/store/app-store.ts";
 import { shouldFollowSentNode } from "#ui/store/card-choice.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { detailPanelCode } from "./detail-panel.tsx";
-import type { DetailPanel } from "./use-detail-panel.ts";
+import type { DetailPanelHandle } from "./use-detail-panel.ts";
 
 /** The card just sent that the detail panel is asked to move on to. */
-export const useFollowRequest = (detail: DetailPanel, showCard: () => void) => {
+export const useFollowRequest = (detail: DetailPanelHandle, showCard: () => void) => {
   const [request, setRequest] = useState<SendResult | null>(null);
 
   /** A first question opens the panel. A further one takes along only a reader who is still where it was asked. */

@@ -5,13 +5,13 @@ import { pagePlatform } from "#ui/shared/layout/page-platform.ts";
 import { useStoredFlag } from "#ui/shared/stored-flag.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { fitsOnePanel, isHandheld, type PanelLayout, panelLayout, type Screen } from "./panel-layout.ts";
-import { type DetailPanel, useDetailPanel } from "./use-detail-panel.ts";
+import { type DetailPanelHandle, useDetailPanel } from "./use-detail-panel.ts";
 import { useSidebarSwipe } from "./use-sidebar-swipe.ts";
 
 /** The canvas list and the detail panel. What goes to the canvas and the composer keeps its identity. */
 export interface Panels {
   readonly layout: PanelLayout;
-  readonly detail: DetailPanel;
+  readonly detail: DetailPanelHandle;
   /** Of the canvas list where it stands beside the canvas. */
   readonly sidebarHidden: boolean;
   readonly setSidebarHidden: (hidden: boolean) => void;

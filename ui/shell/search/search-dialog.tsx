@@ -12,7 +12,7 @@ import { openCanvas } from "#ui/store/canvases/open-canvas.ts";
 import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 import { searchDialogStore } from "#ui/store/search-dialog-store.ts";
 import { storeSession } from "#ui/store/store-session.ts";
-import { openCard } from "../cards/open-card.ts";
+import { navigateToCard } from "../cards/navigate-to-card.ts";
 import { ScopePicker } from "./scope-picker.tsx";
 import type { SearchPlaces, SearchResult } from "./search-canvases.ts";
 import { SearchPlacePicker } from "./search-place-picker.tsx";
@@ -153,7 +153,7 @@ const SearchHit = ({ result: { title, nodeId, excerpt }, disabled, onOpen }: Sea
 
 /** False when it is gone meanwhile. */
 const openSearchResult = async ({ canvasId, nodeId }: SearchResult): Promise<boolean> => {
-  if (nodeId) return openCard({ canvasId, nodeId });
+  if (nodeId) return navigateToCard({ canvasId, nodeId });
   if (!appStore.getState().canvases.some(({ id }) => id === canvasId)) return false;
   await openCanvas(canvasId);
   return appStore.getState().currentCanvasId === canvasId;

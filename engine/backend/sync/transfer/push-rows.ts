@@ -1,5 +1,5 @@
 import { type CloudRow, syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
-import { isMergedSettingKey } from "#engine/store/cloud/merged-settings.ts";
+import { isMergedSettingKey } from "#engine/store/cloud/setting-mergers.ts";
 import type { PendingRow, ProviderSecretUpload } from "#engine/store/cloud/sync-snapshot.ts";
 import { inOrderOfUpload } from "#engine/store/cloud/upload-order.ts";
 import { keyOf } from "#engine/store/records/mutation-log.ts";

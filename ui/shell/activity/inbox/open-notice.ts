@@ -6,7 +6,7 @@ import { appStore, setBanner } from "#ui/store/app-store.ts";
 import { markNodeRead } from "#ui/store/canvases/read-state.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { adoptRemoteQueuedTurns } from "#ui/store/streaming/remote-turns.ts";
-import { openCard } from "../../cards/open-card.ts";
+import { navigateToCard } from "../../cards/navigate-to-card.ts";
 import { unfoldQuestion } from "../../questions/state/question-store.ts";
 import { activityState, dropToasts } from "./activity-state.ts";
 import { dismissNotices, markNoticesRead } from "./notice-actions.ts";
@@ -46,7 +46,7 @@ const reachCard = async (
   { canvasId, nodeId }: NoticeTarget,
   signal: AbortSignal,
 ): Promise<"open" | "deleted" | "unknown" | "left"> => {
-  if (await openCard({ canvasId, nodeId }, signal)) return "open";
+  if (await navigateToCard({ canvasId, nodeId }, signal)) return "open";
   if (signal.aborted || isLoaded(nodeId)) return "left";
   if ((await api.node.deletedIds()).includes(nodeId)) return "deleted";
   // Its computer may know it before sync does.
@@ -56,7 +56,7 @@ const reachCard = async (
   const { currentCanvasId, canvases } = appStore.getState();
   if (currentCanvasId !== canvasId && canvases.some(({ id }) => id === canvasId)) return "left";
   if (!isLoaded(nodeId)) return "unknown";
-  return (await openCard({ canvasId, nodeId }, signal)) ? "open" : "left";
+  return (await navigateToCard({ canvasId, nodeId }, signal)) ? "open" : "left";
 };
 
 const isLoaded = (nodeId: string): boolean => appStore.getState().nodes.has(nodeId);

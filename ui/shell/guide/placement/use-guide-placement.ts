@@ -5,8 +5,8 @@ import { type GuideScene, isFollowingCard, isToolsOverview } from "../guide-scen
 import { type GuidePlacement, nothingPlaced } from "./guide-placement.ts";
 import { CoachMover } from "./page/coach-mover.ts";
 import { followCard } from "./passes/follow-card.ts";
-import { frameCards, framesCards } from "./passes/frame-cards.ts";
 import { GuideSurvey } from "./passes/guide-survey.ts";
+import { framesCards, keepCardsFramed } from "./passes/keep-cards-framed.ts";
 import { usualRest, watchPage } from "./passes/watch-page.ts";
 
 /**
@@ -66,7 +66,7 @@ export const useGuidePlacement = (
   });
   const startFraming = useEffectEvent(() => {
     const coach = coachNow();
-    return coach ? frameCards(scene, coach, onShowCanvas) : undefined;
+    return coach ? keepCardsFramed(scene, coach, onShowCanvas) : undefined;
   });
 
   // biome-ignore-start lint/correctness/useExhaustiveDependencies: each pass begins anew when one of these changes

@@ -6,7 +6,10 @@ import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
  * Leads to a card of any canvas: selected, in view on the board, and to be read from its top.
  * False when the card is not to be had, and then its canvas stays open; or when the signal has aborted meanwhile.
  */
-export const openCard = async ({ canvasId, nodeId }: CanvasFocusRequest, signal?: AbortSignal): Promise<boolean> => {
+export const navigateToCard = async (
+  { canvasId, nodeId }: CanvasFocusRequest,
+  signal?: AbortSignal,
+): Promise<boolean> => {
   const isLoaded = (): boolean => {
     const { currentCanvasId, nodes } = appStore.getState();
     return currentCanvasId === canvasId && nodes.has(nodeId);

@@ -1,7 +1,7 @@
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { isNoticeRead } from "#engine/notices/notice-rules.ts";
-import { type MergedSettingKey, settingMergers } from "#engine/store/cloud/merged-settings.ts";
 import { timeOf } from "#engine/store/cloud/pulled-rows.ts";
+import { type MergedSettingKey, settingMergers } from "#engine/store/cloud/setting-mergers.ts";
 import { findCard } from "#engine/store/repository/card-positions.ts";
 import type { Row } from "../http/backend-client.ts";
 import { rowsOf } from "./backend-results.ts";

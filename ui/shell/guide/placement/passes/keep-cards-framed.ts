@@ -21,7 +21,7 @@ const showsCanvas = (stage: GuideScene["stage"]): boolean => stage === "select" 
  * Asks the canvas to show the cards, and again whenever the coach or the window leaves them other room, until the
  * returned function is called.
  */
-export const frameCards = (scene: GuideScene, coach: CoachMover, showCanvas: () => Promise<void>): Unsubscribe => {
+export const keepCardsFramed = (scene: GuideScene, coach: CoachMover, showCanvas: () => Promise<void>): Unsubscribe => {
   const ended = new AbortController();
   let wanted: GuideFocusRequest | null = null;
   let cancelSending = (): void => {};
