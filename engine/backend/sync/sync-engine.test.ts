@@ -284,7 +284,8 @@ test("what is left undone is told, and looked for as cheaply as it may be found"
   await insert("nodes", { ...cardRow("card"), attachments_json }, { ...cardRow("reply"), parent_id: "not here yet" });
   expect(await engine.syncNow(true)).toMatchObject({ pendingReason: "missing-records", pulledChanges: true });
   expect(await engine.pushLocalChanges()).toMatchObject({ pendingReason: "missing-records" });
-  expect(await requestsOf(() => engine.syncNow(true))).toContain("GET memories");
+  expect(await requestsOf(() => engine.syncNow(true))).toEqual([look, look, "POST object/list/attachments"]);
+  expect(engine.getStatus()).toMatchObject({ pendingReason: "missing-records" });
   await insert("nodes", cardRow("not here yet"));
   expect(await engine.syncNow(true)).toMatchObject({ pendingReason: "attachments" });
   expect(await requestsOf(() => engine.syncNow(true))).toEqual([look, "POST object/list/attachments"]);

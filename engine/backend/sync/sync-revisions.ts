@@ -16,6 +16,8 @@ export class SyncRevisions {
   #owner = "";
   #applied: TableRevisions | null = null;
   #reconciledAt = 0;
+  /** When all tables were last read and cards still lacked others. */
+  #incomplete: IncompleteRead | null = null;
   /** When the backend last said that it has no revisions. */
   #unsupportedAt = Number.NEGATIVE_INFINITY;
 
@@ -41,8 +43,19 @@ export class SyncRevisions {
   changed(revisions: TableRevisions | null): ReadonlySet<string> | null {
     const applied = this.#applied;
     if (!revisions || !applied || !stillHolds(this.#reconciledAt, this.#now())) return null;
-    const tables = Object.keys({ ...applied, ...revisions });
-    return new Set(tables.filter((table) => revisions[table] !== applied[table]));
+    return changedTables(applied, revisions);
+  }
+
+  /** All tables were read as of these revisions, and so many cards wait for what the cloud does not have. */
+  setMissing(revisions: TableRevisions | null, count: number): void {
+    this.#incomplete = revisions && { revisions, count, at: this.#now() };
+  }
+
+  /** How many cards still wait, as nothing has been written since. 0 when it takes another look to tell. */
+  missing(revisions: TableRevisions | null): number {
+    const known = this.#incomplete;
+    if (!revisions || !known || !stillHolds(known.at, this.#now())) return 0;
+    return changedTables(known.revisions, revisions).size === 0 ? known.count : 0;
   }
 
   /** The tables were merged as of these revisions; all of them for a full reconcile. */
@@ -57,8 +70,18 @@ export class SyncRevisions {
     this.#owner = owner;
     this.#applied = null;
     this.#reconciledAt = 0;
+    this.#incomplete = null;
   }
 }
+
+interface IncompleteRead {
+  readonly revisions: TableRevisions;
+  readonly count: number;
+  readonly at: number;
+}
+
+const changedTables = (before: TableRevisions, after: TableRevisions): ReadonlySet<string> =>
+  new Set(Object.keys({ ...before, ...after }).filter((table) => before[table] !== after[table]));
 
 /** Reads rows of settings, and asks for them anew only when the cloud's settings have changed. */
 export class SettingsRowCache {

@@ -105,6 +105,8 @@ const takeInCloud = async (run: SyncRun, previous: SyncPass | null): Promise<Clo
   run.enter("read-revisions");
   // Read first: what is written during the pull must look new to the next one.
   const current = await revisions.read(client, userId);
+  const missing = previous?.push.conflicts ? 0 : revisions.missing(current);
+  if (missing > 0) return { ...nothingMerged, unresolvedNodes: missing };
   // Files have no revisions, and no table tells more of a missing one when it is read again.
   const { pendingReason } = run.status.current;
   const mayLackRows = previous !== null || pendingReason === "missing-records" || pendingReason === "remote-updates";
@@ -118,6 +120,7 @@ const takeInCloud = async (run: SyncRun, previous: SyncPass | null): Promise<Clo
   const canvases = await repo.listCanvases();
   const merge = await mergeWithNotices(run, snapshot);
   if (!failure && merge.unresolvedNodes === 0) revisions.commit(userId, current, tables === null);
+  else if (!failure && tables === null) revisions.setMissing(current, merge.unresolvedNodes);
   run.enter("cleanup-local");
   await run.files.removeUnreferencedAttachments(session, attachments);
   await detachDeletedCanvases(run, canvases);
