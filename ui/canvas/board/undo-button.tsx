@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { canvasUndoStore, latestUndoEntry } from "#ui/store/editing/canvas-undo.ts";
@@ -14,6 +15,7 @@ export const UndoButton = () => {
   const canvasId = useAppStore((state) => state.currentCanvasId);
   const canUndo = useStore(canvasUndoStore, (history) => latestUndoEntry(history, canvasId) !== undefined);
 
+  const disabled = useKeptDisabled(!canUndo);
   useEffect(() => {
     window.addEventListener("keydown", undoOnShortcut);
     return () => window.removeEventListener("keydown", undoOnShortcut);
@@ -25,7 +27,7 @@ export const UndoButton = () => {
       className="button"
       aria-label={t("撤销画布操作", "Undo canvas action")}
       title={t("撤销（Ctrl+Z / ⌘Z）", "Undo (Ctrl+Z / ⌘Z)")}
-      disabled={!canUndo}
+      {...disabled}
       onClick={() => void undoCanvasAction()}
     >
       <ActionIcon kind="undo" />

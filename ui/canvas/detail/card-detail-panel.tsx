@@ -133,6 +133,7 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef, guideActive
         <section
           ref={scrollerRef}
           className="node-detail-scroll"
+          data-focus-home=""
           aria-label={t("对话", "Conversation")}
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll only what can have the focus
           tabIndex={0}

@@ -1,5 +1,6 @@
 import { type MouseEvent, type PointerEvent, useCallback, useRef, useSyncExternalStore } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { pressSource, usePress } from "#ui/shared/gestures/use-press.ts";
 import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
@@ -72,7 +73,8 @@ export const SendButton = (props: SendButtonProps) => {
   };
   const action = modeAction ?? (isStreaming || isStopping ? stop : send);
   const isStop = action === stop;
-  const press = useActionPress(action, isStop && isStreaming);
+  const { "aria-disabled": isKept, ...disabled } = useKeptDisabled(action.disabled);
+  const { isSettled, ...press } = useActionPress(action, isStop && isStreaming);
 
   const sendSign = isBusy ? <span aria-hidden="true">…</span> : <SendIcon />;
   return (
@@ -82,8 +84,9 @@ export const SendButton = (props: SendButtonProps) => {
       aria-label={action.label}
       title={action.label}
       aria-busy={isStopping || undefined}
-      disabled={action.disabled}
+      aria-disabled={isKept || !isSettled || undefined}
       data-onboarding-send={action === send && !send.disabled ? "" : undefined}
+      {...disabled}
       {...press}
       onMouseDown={keepFocusInField}
     >
@@ -109,7 +112,7 @@ const useIsSendable = ({ canSend, stores }: ComposerMode): boolean => {
 };
 
 /** The handlers of a button whose action may change under the finger. */
-const useActionPress = ({ name, act }: SendButtonAction, actsOnMouseDown: boolean) => {
+const useActionPress = ({ name, disabled, act }: SendButtonAction, actsOnMouseDown: boolean) => {
   /** What the button stood for when the last pointer went down on it; null once that press has acted. */
   const pressedFor = useRef<string | null>(null);
   // All others carry out what is written.
@@ -118,7 +121,7 @@ const useActionPress = ({ name, act }: SendButtonAction, actsOnMouseDown: boolea
   const onPress = (event: MouseEvent): void => {
     if (pressSource(event) === "pointer" && pressedFor.current !== name) return;
     pressedFor.current = null;
-    if (isSettled) void act();
+    if (isSettled && !disabled) void act();
   };
   const press = usePress(onPress);
 
@@ -127,7 +130,7 @@ const useActionPress = ({ name, act }: SendButtonAction, actsOnMouseDown: boolea
     pressedFor.current = name;
     if (actsOnMouseDown && event.pointerType === "mouse" && event.button === 0) onPress(event);
   };
-  return { ...press, onPointerDown, "aria-disabled": !isSettled || undefined };
+  return { ...press, onPointerDown, isSettled };
 };
 
 const keepFocusInField = (event: MouseEvent): void => event.preventDefault();

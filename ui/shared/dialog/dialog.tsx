@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { useDismiss } from "../dismiss/use-dismiss.ts";
+import { focusPanel, leavePanel } from "../layout/move-focus.ts";
 import { isPhonePlatform } from "../layout/page-platform.ts";
 import { Modal, type ModalProps } from "./modal.tsx";
 import { TitleBar } from "./title-bar.tsx";
@@ -80,10 +81,12 @@ const PanelInPlace = ({ className, locked, onClose, ...attributes }: PanelInPlac
   useDismiss(true, () => locked || onClose());
   // It opens at the end of what is on screen, or below.
   useLayoutEffect(() => {
+    const [dialog, opener] = [panel.current, document.activeElement];
+    if (!dialog) return undefined;
     // The page moves when a field loses the focus, and would do so under the first press in here.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    // Newer browsers return a promise, which must not become the effect's clean-up.
-    panel.current?.scrollIntoView();
+    focusPanel(dialog);
+    dialog.scrollIntoView();
+    return () => leavePanel(dialog, opener);
   }, []);
   return <dialog ref={panel} open className={`panel in-place ${className}`.trim()} {...attributes} />;
 };

@@ -2,6 +2,7 @@ import { type ComponentProps, useEffectEvent, useLayoutEffect, useRef, useState 
 import { createPortal } from "react-dom";
 import { useDismiss } from "../dismiss/use-dismiss.ts";
 import { mobileLayoutQuery, useMediaQuery } from "../layout/layout-queries.ts";
+import { returnFocus } from "../layout/move-focus.ts";
 import { trapFocus } from "./trap-focus.ts";
 import { useLayerEvents } from "./use-layer-events.ts";
 import "./modal.css";
@@ -70,7 +71,7 @@ export const Modal = ({
     });
     return () => {
       release();
-      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+      returnFocus(opener);
     };
   }, [opener, initialFocus, takesEnter]);
 

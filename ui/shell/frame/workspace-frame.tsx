@@ -64,7 +64,7 @@ export const WorkspaceFrame = () => {
         guided={guided}
         readyEntry={guide.readyEntry}
       />
-      <main className="canvas-main">
+      <main className="canvas-main" data-focus-home="">
         <div className={canvasId ? "canvas-layer" : "canvas-layer composer-outer-area"}>
           {canvasId ? (
             <MemoCanvasView key={canvasId} onOpenMobileDetail={detail.open} onNodeSelected={panels.showCard} />

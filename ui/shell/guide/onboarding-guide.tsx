@@ -34,7 +34,7 @@ export const OnboardingGuide = (props: OnboardingGuideProps) => {
   useStageEntry(scene, props);
   useGuidedDialogs(scene, change, { ...props, localSearchPending: placement.localSearchPending });
   // Neither key may close what the guide is about to speak of. A question on the canvas has them back.
-  useDismiss(true, ({ by }) => by === "back" || !scene.questionPending, "guide");
+  useDismiss(true, () => !scene.questionPending, "guide");
 
   const restart = (): void => {
     void onShowCanvas();

@@ -1,10 +1,9 @@
 import { useCallback, useState } from "react";
 import { flushSync } from "react-dom";
-import { afterTwoFrames } from "#ui/shared/frame-delay.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { shouldFollowSentNode } from "#ui/store/card-choice.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
-import { detailPanelCode } from "./detail-panel.tsx";
+import { focusReading } from "./detail-panel.tsx";
 import type { DetailPanelHandle } from "./use-detail-panel.ts";
 
 /** The card just sent that the detail panel is asked to move on to. */
@@ -17,6 +16,8 @@ export const useFollowRequest = (detail: DetailPanelHandle, showCard: () => void
       const { nodes, currentCanvasId, selectedNodeId: currentSelectedNodeId } = appStore.getState();
       if (sentNode.parentId === null) {
         detail.open();
+        // The composer moves to the panel, and what was in it loses the focus.
+        focusReading();
       } else if (detail.isWanted() && nodes.has(sentNode.nodeId)) {
         if (!shouldFollowSentNode({ sentNode, currentCanvasId, currentSelectedNodeId })) return;
         // At once. Left waiting, it is rendered when the board measures the new card, and no size may change then.
@@ -35,15 +36,7 @@ export const useFollowRequest = (detail: DetailPanelHandle, showCard: () => void
   const openOtherCard = useCallback((): void => {
     setRequest(null);
     showCard();
-    // If the panel does not come, the banner says why.
-    focusReading().catch(() => undefined);
   }, [showCard]);
 
   return { request, messageSent, handled, openOtherCard };
-};
-
-/** A keyboard goes on from the card, and not from the dialog that led there, which gives the focus back as it goes. */
-const focusReading = async (): Promise<void> => {
-  await detailPanelCode.load();
-  afterTwoFrames(() => document.querySelector<HTMLElement>(".node-detail-scroll")?.focus({ preventScroll: true }));
 };

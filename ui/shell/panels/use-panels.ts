@@ -1,9 +1,11 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo } from "react";
 import { isIPad } from "#ui/shared/layout/device-layout.ts";
 import { mediumWindowQuery, mobileLayoutQuery, useMediaQuery } from "#ui/shared/layout/layout-queries.ts";
+import { focusPanel, leavePanel } from "#ui/shared/layout/move-focus.ts";
 import { pagePlatform } from "#ui/shared/layout/page-platform.ts";
 import { useStoredFlag } from "#ui/shared/stored-flag.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
+import { focusReading } from "./detail-panel.tsx";
 import { fitsOnePanel, isHandheld, type PanelLayout, panelLayout, type Screen } from "./panel-layout.ts";
 import { type DetailPanelHandle, useDetailPanel } from "./use-detail-panel.ts";
 import { useSidebarSwipe } from "./use-sidebar-swipe.ts";
@@ -50,7 +52,12 @@ export const usePanels = (listLocked: boolean): Panels => {
 
   const listOverKeyboard = layout.handheld && layout.listVisible;
   useLayoutEffect(() => {
-    if (listOverKeyboard) closeSoftKeyboard();
+    const list = document.querySelector<HTMLElement>(".sidebar-shell");
+    const opener = document.activeElement;
+    if (!listOverKeyboard || !list || !opener || opener === document.body || list.contains(opener)) return undefined;
+    // This also closes the soft keyboard.
+    focusPanel(list);
+    return () => leavePanel(list, opener);
   }, [listOverKeyboard]);
 
   const closeDrawer = useCallback(() => setDrawerOpen(false), [setDrawerOpen]);
@@ -62,6 +69,7 @@ export const usePanels = (listLocked: boolean): Panels => {
     closeDrawer();
     detail.open();
     makeRoom();
+    focusReading();
   }, [closeDrawer, detail, makeRoom]);
 
   const showList = (): void => {
@@ -79,9 +87,4 @@ const useScreen = (): Screen => {
     const { userAgent, platform: navigatorPlatform, maxTouchPoints } = navigator;
     return { platform, iPad: isIPad({ platform, userAgent, navigatorPlatform, maxTouchPoints }), mobile, medium };
   }, [mobile, medium]);
-};
-
-const closeSoftKeyboard = (): void => {
-  const focused = document.activeElement;
-  if (focused instanceof HTMLElement && !focused.closest(".sidebar-shell")) focused.blur();
 };

@@ -2,8 +2,10 @@ import { type DragEvent, type MouseEvent, useEffect, useId, useReducer, useRef }
 import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { AttachmentList } from "#ui/composer/parts/attachments/attachment-list.tsx";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { QuestionConversationDialog } from "../conversation/question-conversation-dialog.tsx";
+import { useCoveredFocus } from "../placement/use-covered-focus.ts";
 import { useDialogHandle } from "../placement/use-dialog-handle.ts";
 import { isComplete } from "../state/answer-draft.ts";
 import { addDroppedFiles } from "../state/question-attachments.ts";
@@ -37,6 +39,7 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
   const titleId = useId();
   const dialog = useRef<HTMLDialogElement>(null);
   const handle = useDialogHandle(dialog, request.id);
+  useCoveredFocus(dialog);
   const { draft, task, error, detailsOpen } = useQuestionEntry(request.id);
   const now = useClock(lastDeadline(request));
   const open = isOpen(request, now);
@@ -47,6 +50,8 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
   const submitLabel = isQueued(request, now)
     ? t("提交到后续队列", "Queue answers")
     : t("回答并继续", "Answer and continue");
+  const skipDisabled = useKeptDisabled(task !== null);
+  const submitDisabled = useKeptDisabled(task !== null || !isComplete(request.questions, draft));
   const showDetails = (shown: boolean): void => changeQuestionEntry(request.id, { detailsOpen: shown });
   // The second half of a double press would fall on the next set of questions.
   const skip = ({ detail }: MouseEvent): void => void (detail <= 1 && skipQuestions(request));
@@ -55,6 +60,7 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
     <dialog
       ref={dialog}
       open
+      tabIndex={-1}
       className="question-dialog"
       aria-labelledby={titleId}
       data-guided={guided || undefined}
@@ -100,15 +106,11 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
           </p>
         )}
         <footer hidden={collapsed}>
-          <button type="button" className="button" disabled={task !== null} onClick={skip}>
+          <button type="button" className="button" {...skipDisabled} onClick={skip}>
             {open ? t("跳过并关闭", "Skip and close") : t("关闭", "Close")}
           </button>
           {open && (
-            <button
-              type="submit"
-              className="button button-accent"
-              disabled={task !== null || !isComplete(request.questions, draft)}
-            >
+            <button type="submit" className="button button-accent" {...submitDisabled}>
               {task === "submitting" ? t("提交中…", "Submitting…") : submitLabel}
             </button>
           )}

@@ -1,7 +1,7 @@
 import { useLanguage } from "#engine/language/use-language.ts";
-import { agentNames } from "#ui/agent/agent-names.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 import type { DialogHandle } from "../placement/use-dialog-handle.ts";
+import { askerNames } from "../state/question-timing.ts";
 import { QuestionSwitcher } from "./question-switcher.tsx";
 
 interface QuestionHeadProps {
@@ -17,8 +17,6 @@ interface QuestionHeadProps {
   readonly onToggle: () => void;
   readonly onShowDetails: () => void;
 }
-
-const askerNames = { ...agentNames, chat: "Chat" } as const;
 
 /** The handle by which the dialog is moved, and what there is besides the questions. */
 export const QuestionHead = (props: QuestionHeadProps) => {

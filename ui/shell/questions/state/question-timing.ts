@@ -1,7 +1,10 @@
+import { agentNames } from "#ui/agent/agent-names.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 
 type Text = readonly [chinese: string, english: string];
 type Timed = Pick<UserInputRequest, "status" | "expiresAt" | "waitForAnswerUntil" | "answerDelivery">;
+
+export const askerNames = { ...agentNames, chat: "Chat" } as const;
 
 export const isOpen = ({ status, expiresAt }: Timed, now: number): boolean =>
   (!status || status === "pending") && (expiresAt === null || expiresAt > now);
