@@ -135,6 +135,11 @@ export class Board {
     this.#show({});
   }
 
+  /** The card that the keys are at. */
+  get keyedId(): string | null {
+    return this.#keyedId;
+  }
+
   /** Null as soon as a finger or the mouse takes over. */
   keysMovedTo(nodeId: string | null): void {
     if (this.#keyedId === nodeId) return;

@@ -69,8 +69,10 @@ export const Modal = ({
       home: () => (initialFocus && dialog.querySelector<HTMLElement>(initialFocus)) || dialog,
       onEnter: takesEnter ? () => enter() : undefined,
     });
+    coverPage(1);
     return () => {
       release();
+      coverPage(-1);
       returnFocus(opener);
     };
   }, [opener, initialFocus, takesEnter]);
@@ -86,6 +88,14 @@ export const Modal = ({
     </div>,
     document.body,
   );
+};
+
+let openCount = 0;
+
+/** Some screen readers do not heed `aria-modal`, and would go on to what lies behind. */
+const coverPage = (change: 1 | -1): void => {
+  openCount += change;
+  document.querySelector("[data-behind-dialogs]")?.toggleAttribute("inert", openCount > 0);
 };
 
 /** The newest lies on top, whatever the levels say. Only a picture covers all. */

@@ -51,54 +51,56 @@ export const WorkspaceFrame = () => {
     <div className={`app-shell ${layoutClass(layout)}`.trim()} data-ipad={layout.iPad || undefined}>
       <StatusStack />
       <AnswerStatus />
-      <EdgeControls {...panels} />
-      <Sidebar
-        key={layout.drawer ? "drawer" : "inline"}
-        drawer={layout.drawer}
-        mobileOpen={layout.drawerOpen}
-        inlineHidden={!layout.drawer && !layout.listVisible}
-        resizable={!layout.mobile}
-        onClose={panels.closeDrawer}
-        onSwipeClose={layout.handheld ? panels.hideList : undefined}
-        onOpenCard={follow.openOtherCard}
-        guided={guided}
-        readyEntry={guide.readyEntry}
-      />
-      <main className="canvas-main" data-focus-home="">
-        <div className={canvasId ? "canvas-layer" : "canvas-layer composer-outer-area"}>
-          {canvasId ? (
-            <MemoCanvasView key={canvasId} onOpenMobileDetail={detail.open} onNodeSelected={panels.showCard} />
-          ) : (
-            <>
-              <EmptyCanvasHint />
-              <div className="empty-canvas-undo">
-                <UndoButton />
-              </div>
-            </>
-          )}
-          <MemoComposer
-            chatOnly={guided}
-            detailHost={composerHost}
-            detailOpen={layout.detailVisible}
-            onMessageSent={follow.messageSent}
-            onVoiceCardCreated={detail.open}
-            onInputFocus={panels.makeRoom}
-          />
-        </div>
-        {!layout.drawer && <SidebarToggle {...panels} />}
-      </main>
-      {layout.detailVisible && (
-        <CardDetailErrorBoundary canvasId={canvasId} onClose={detail.close}>
-          <MemoDetailPanel
-            key={canvasId}
-            guideActive={guided}
-            composerHostRef={setComposerHost}
-            followSentNode={follow.request}
-            onFollowSentNodeHandled={follow.handled}
-            onClose={detail.close}
-          />
-        </CardDetailErrorBoundary>
-      )}
+      <div className="workspace" data-behind-dialogs="">
+        <EdgeControls {...panels} />
+        <Sidebar
+          key={layout.drawer ? "drawer" : "inline"}
+          drawer={layout.drawer}
+          mobileOpen={layout.drawerOpen}
+          inlineHidden={!layout.drawer && !layout.listVisible}
+          resizable={!layout.mobile}
+          onClose={panels.closeDrawer}
+          onSwipeClose={layout.handheld ? panels.hideList : undefined}
+          onOpenCard={follow.openOtherCard}
+          guided={guided}
+          readyEntry={guide.readyEntry}
+        />
+        <main className="canvas-main" data-focus-home="">
+          <div className={canvasId ? "canvas-layer" : "canvas-layer composer-outer-area"}>
+            {canvasId ? (
+              <MemoCanvasView key={canvasId} onOpenMobileDetail={detail.open} onNodeSelected={panels.showCard} />
+            ) : (
+              <>
+                <EmptyCanvasHint />
+                <div className="empty-canvas-undo">
+                  <UndoButton />
+                </div>
+              </>
+            )}
+            <MemoComposer
+              chatOnly={guided}
+              detailHost={composerHost}
+              detailOpen={layout.detailVisible}
+              onMessageSent={follow.messageSent}
+              onVoiceCardCreated={detail.open}
+              onInputFocus={panels.makeRoom}
+            />
+          </div>
+          {!layout.drawer && <SidebarToggle {...panels} />}
+        </main>
+        {layout.detailVisible && (
+          <CardDetailErrorBoundary canvasId={canvasId} onClose={detail.close}>
+            <MemoDetailPanel
+              key={canvasId}
+              guideActive={guided}
+              composerHostRef={setComposerHost}
+              followSentNode={follow.request}
+              onFollowSentNodeHandled={follow.handled}
+              onClose={detail.close}
+            />
+          </CardDetailErrorBoundary>
+        )}
+      </div>
       <LazySettingsPanel onOpenOnboarding={guide.replay} />
       {guided && (
         <OnDemand code={guideCode} onFailure={guide.end}>

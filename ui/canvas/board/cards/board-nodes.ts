@@ -117,7 +117,7 @@ const nodeFor = (
     measured,
     layoutSize,
     rect: rectAt(position, card.size ?? measured ?? defaultSize),
-    zIndex: isHeld ? 2 : Number(data.isSelected),
+    zIndex: isHeld || data.hasKeys ? 2 : Number(data.isSelected),
     data: previous && isSameData(data, previous.data) ? previous.data : data,
   };
   return previous && isSameData(node, previous) ? previous : node;

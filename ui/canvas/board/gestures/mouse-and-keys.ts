@@ -1,5 +1,6 @@
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
-import type { Board } from "../board.ts";
+import type { Board, BoardState } from "../board.ts";
+import { neighboursOf } from "../cards/cards-in-sight.ts";
 import { revealCard } from "../view/reveal.ts";
 import { cardAround, isGround, liesOnCanvas, pointedCard } from "./board-targets.ts";
 import { canvasWheelHandler } from "./wheel-handler.ts";
@@ -30,6 +31,21 @@ export const subscribeToMouseAndKeys = (
     board.keysMovedTo(target instanceof Element && target.matches(":focus-visible") ? nodeId : null);
   };
 
+  /** Who deletes a card by keys goes on at its parent, else at its neighbour. */
+  const followDeletion = ({ nodes }: BoardState, before: BoardState): void => {
+    const { keyedId } = board;
+    if (nodes === before.nodes || keyedId === null || nodes.has(keyedId)) return;
+    const parentId = before.edges.find(({ target }) => target === keyedId)?.source;
+    const nextId = [parentId, ...neighboursOf(before.nodes, keyedId)].find((id) => id !== undefined && nodes.has(id));
+    board.keysMovedTo(nextId ?? null);
+    if (nextId === undefined) return;
+    revealCard(board, nextId);
+    requestAnimationFrame(() => {
+      const card = element.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nextId)}"]`);
+      if (document.activeElement === document.body) card?.focus({ preventScroll: true });
+    });
+  };
+
   const openByKey = (event: KeyboardEvent): void => {
     const nodeId = isCardItself(event.target) ? cardAround(event.target) : null;
     if (nodeId === null || (event.key !== "Enter" && event.key !== " ")) return;
@@ -58,7 +74,11 @@ export const subscribeToMouseAndKeys = (
   element.addEventListener("focusin", followFocus, options);
   element.addEventListener("keydown", openByKey, options);
   element.addEventListener("keyup", followTab, options);
-  return () => listening.abort();
+  const stopFollowing = board.store.subscribe(followDeletion);
+  return () => {
+    listening.abort();
+    stopFollowing();
+  };
 };
 
 const isCardItself = (target: EventTarget | null): target is Element =>
