@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "#engine/language/language-store.ts";
 import type { SideChat } from "#engine/remote/commands/command-result.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
+import { closeDialog } from "#ui/store/app-store.ts";
 import { holdAnswers } from "../testing/hold-answers.ts";
 import { SideChatButton } from "./side-chat-button.tsx";
 import { SideChatPanel } from "./side-chat-panel.tsx";
@@ -83,16 +84,20 @@ test("an older reading does not take a message back, and what fails can be sent 
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Responding…" }).disabled).toBe(true);
 });
 
-test("the back button folds it away with what was written, and closing ends it", async () => {
+test("only closing ends it, which a second tap on its button and a half-written question do not", async () => {
   const { answer, sideChatClose } = openPanel();
   await press("Side chat");
   await answer(fresh);
   write("Why?");
   act(() => void sendWindowEvent("mossferry:platform-back", { handled: false }));
   expect(document.activeElement?.getAttribute("aria-label")).toBe("Expand side chat");
-  await press("Expand side chat");
+  await press("Side chat");
+  await press("Side chat");
+  await press("Close");
+  await act(async () => closeDialog(null));
   expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Why?");
   await press("Close");
+  await act(async () => closeDialog(true));
   expect([screen.queryByRole("dialog"), sideChatClose.mock.calls]).toEqual([null, [["1"]]]);
 });
 

@@ -1,5 +1,7 @@
 import { useLayoutEffect, useState } from "react";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
+import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
+import { leaveText } from "#ui/store/app-store.ts";
 import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 import { sideChatControl } from "./side-chat-button.tsx";
 import { useSideChat } from "./use-side-chat.ts";
@@ -16,12 +18,22 @@ interface SideChatPanelProps {
 export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
   const sideChat = useSideChat(engine);
   const [collapsed, setCollapsed] = useState(false);
-  const { chat, busy, error, close } = sideChat;
+  const [draft, setDraft] = useState("");
+  const { chat, busy, error } = sideChat;
   const isExpanded = chat !== null && !collapsed;
+  // A second tap on the button that brought the conversation back must not clear it.
+  const isSettled = useSettledMeaning(isExpanded ? "close" : "open");
+
+  const close = (): void => {
+    sideChat.close();
+    setDraft("");
+  };
+  const leave = (): void => leaveText(draft.trim() !== "", close);
 
   const press = (): void => {
+    if (isExpanded && !isSettled) return;
     setCollapsed(false);
-    if (isExpanded) close();
+    if (isExpanded) leave();
     else if (!chat && nodeId) void sideChat.open(nodeId);
   };
   const control = { isExpanded, isOpening: busy && !chat, failure: chat ? null : error, press };
@@ -37,10 +49,12 @@ export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
             chat={chat}
             busy={busy}
             error={error ?? chat.error}
+            draft={draft}
+            onDraft={setDraft}
             collapsed={collapsed}
             onCollapse={setCollapsed}
             onSend={sideChat.send}
-            onClose={close}
+            onClose={leave}
           />
         )}
       </OnDemand>

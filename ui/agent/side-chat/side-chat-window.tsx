@@ -21,6 +21,8 @@ interface SideChatWindowProps {
   readonly busy: boolean;
   /** As thrown. */
   readonly error: string | null;
+  readonly draft: string;
+  readonly onDraft: (draft: string) => void;
   /** Only a tab at the side of the window is left. What was written stays. */
   readonly collapsed: boolean;
   readonly onCollapse: (collapsed: boolean) => void;
@@ -32,9 +34,8 @@ const maxLength = 32_000;
 
 /** It floats over the page, which goes on as ever. */
 export const SideChatWindow = (props: SideChatWindowProps) => {
-  const { engine, chat, busy, error, collapsed, onCollapse, onSend, onClose } = props;
+  const { engine, chat, busy, error, draft, onDraft, collapsed, onCollapse, onSend, onClose } = props;
   const { t } = useLanguage();
-  const [draft, setDraft] = useState("");
   const [dock, setDock] = useState<Dock>({ side: "right", y: 0 });
   const panel = useRef<HTMLElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -56,7 +57,7 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
     if (isAnswering || !draft.trim()) return;
     onSend(draft, () => {
       follows.current = true;
-      setDraft("");
+      onDraft("");
     });
   };
   // The Escape key of whoever works beside it is for something else.
@@ -119,7 +120,7 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
             aria-label={t("旁聊消息", "Side chat message")}
             placeholder={t("问点别的…", "Ask something on the side…")}
             value={draft}
-            onChange={({ target }) => setDraft(target.value)}
+            onChange={({ target }) => onDraft(target.value)}
           />
           <button type="submit" className="button button-ink" disabled={isAnswering || !draft.trim()}>
             {isAnswering ? t("回答中…", "Responding…") : t("发送", "Send")}
