@@ -162,7 +162,8 @@ test("whatever goes wrong on the way, there is a way on", async () => {
   const newcomer = await Newcomer.arrive("phone");
   const { page, phone, coach } = newcomer;
   const failedAnswer = async (): Promise<void> => {
-    world.network.faults.add({ match: { method: "POST", path: "/openai/responses" }, response: { status: 400 } });
+    // Whichever model the guide has chosen: the cheapest depends on the catalogues that are there by then.
+    world.network.faults.add({ match: { method: "POST", path: "/model-proxy/" }, response: { status: 400 } });
     await newcomer.send();
     await coach.getByText("The answer did not finish").waitFor();
     world.network.faults.clear();
