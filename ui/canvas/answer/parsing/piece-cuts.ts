@@ -50,18 +50,22 @@ export const openFenceInList = (blocks: readonly RootContent[], text: string): s
 
 /** The page lays out a table anew for each row that is added. A longer one goes on under its head, as in a book. */
 const maxTableRows = 500;
+const maxTableCells = 10_000;
 
 /** Puts together what `cutBlocks` has cut. */
 export const joinBlocks = (head: RootContent, rest: RootContent): readonly RootContent[] => {
   if (head.type === "list" && rest.type === "list") {
     return [{ ...head, spread: head.spread || rest.spread, children: [...head.children, ...rest.children] }];
   }
-  if (head.type === "table" && rest.type === "table" && head.children.length < maxTableRows) {
+  if (head.type === "table" && rest.type === "table" && hasRoom(head)) {
     return [{ ...head, children: [...head.children, ...rest.children.slice(1)] }];
   }
   if (head.type === "code" && rest.type === "code") return [{ ...head, value: `${head.value}\n${rest.value}` }];
   return [head, rest];
 };
+
+const hasRoom = ({ children: rows }: Table): boolean =>
+  rows.length < Math.min(maxTableRows, maxTableCells / (rows[0]?.children.length ?? 1));
 
 const startsAfresh = (block: RootContent, previous: RootContent, text: string): boolean => {
   // The parser carries some of its state into and out of indented code.

@@ -84,6 +84,18 @@ test.each([
     [`c ${"]".repeat(400)}`],
   ],
   ["an endless table in several", `|a|\n|-|\n${"|a cell|\n".repeat(900)}`, "th", ["a", "a"]],
+  [
+    "a very wide table in several",
+    `|${"a|".repeat(400)}\n|${"-|".repeat(400)}\n${`|${"b|".repeat(400)}\n`.repeat(40)}`,
+    "th:first-child",
+    ["a", "a"],
+  ],
+  [
+    "an endless line in paragraphs",
+    `${"a ".repeat(20_000)}b`,
+    "p",
+    [...Array(7).fill("a ".repeat(2_501).trim()), `${"a ".repeat(2_493)}b`],
+  ],
   ["no empty line behind a break", "a<br>\nb\nc", "p", ["ab\nc"]],
   ["a letter under endless marks", `a${"&#x301;".repeat(99)}`, "p", [`a${"\u0301".repeat(10)}`]],
   ["a formula with a label", "$a\\label{eq:b}$", ".katex-html", ["a"]],
