@@ -1,9 +1,10 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { newId } from "#engine/shared/identifiers.ts";
 import { AgentScene } from "../testing/agent-scene.ts";
 import { RelayWorld } from "../testing/relay-world.ts";
 import type { TestComputer } from "../testing/test-computer.ts";
 import type { AgentMessage } from "./agent-message.ts";
+import { KeptMessages } from "./delivery/kept-messages.ts";
 
 let world: RelayWorld;
 let scene: AgentScene;
@@ -70,6 +71,18 @@ describe("a command whose end was not seen", () => {
     computer.isFrozen = false;
     await world.pass(1_000);
     computer.restart();
+    await world.pass(1_000);
+    await scene.send("Fix the bug");
+    expect(scene.ranTexts).toEqual(["Fix the bug"]);
+  });
+
+  test("is known after the app's end, also when it could not be read at first", async () => {
+    scene.computer.isFrozen = true;
+    await expect(scene.send("Fix the bug")).rejects.toThrow("Delivery unconfirmed");
+    scene.phone.restart();
+    vi.spyOn(KeptMessages.prototype, "read").mockRejectedValueOnce(new Error("Connection lost"));
+    expect(await scene.phone.controller.unfinishedMessages()).toEqual([]);
+    scene.computer.isFrozen = false;
     await world.pass(1_000);
     await scene.send("Fix the bug");
     expect(scene.ranTexts).toEqual(["Fix the bug"]);

@@ -28,7 +28,12 @@ export const restoreMessages = (state: ControllerState, owner: string): Promise<
   const restoring =
     state.restored.get(owner) ??
     attemptAction("读取待发送的消息", async () => {
-      for (const kept of await state.kept.read(owner, state.now())) restore(state, kept);
+      const messages = await state.kept.read(owner, state.now()).catch((error: unknown) => {
+        // The next who asks reads again: what is not known of would run twice.
+        state.restored.delete(owner);
+        throw error;
+      });
+      for (const kept of messages) restore(state, kept);
     });
   state.restored.set(owner, restoring);
   return restoring;
