@@ -35,12 +35,14 @@ test.each(["Codex", "Claude Code"] as const)("what one writes goes along when %s
     await queue.tap();
     await waiting.nth(index).waitFor();
   }
+  await page.setViewportSize({ width: 844, height: 390 });
   const isFieldInReach = await page.locator(".node-detail-composer").evaluate((area) => {
     area.scrollTop = 0;
     const { bottom = Number.NaN } = area.querySelector(".composer-send")?.getBoundingClientRect() ?? {};
     return bottom <= window.innerHeight;
   });
   expect(isFieldInReach).toBe(true);
+  await page.setViewportSize({ width: 390, height: 844 });
 
   await button("Side chat").tap();
   const aside = page.getByRole("dialog", { name: "Side chat" });
