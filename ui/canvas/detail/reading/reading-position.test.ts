@@ -212,6 +212,17 @@ describe("a growing answer", () => {
     expect(panel.follows()).toBe(follows);
   });
 
+  test("takes nothing back of a scroll that glides on while it grows", () => {
+    const panel = new Panel().open("selected", streaming);
+    panel.wheel(-500);
+    // The view has moved on, and its news of that comes after the growth.
+    panel.scrollTop -= 300;
+    panel.grow(100);
+    expect(panel.scrollTop).toBe(700);
+    panel.scrollBy(0);
+    expect([panel.scrollTop, panel.selections]).toEqual([700, 2]);
+  });
+
   test("once left it is not followed after a restart either, until its stream has ended", () => {
     const panel = new Panel().open("selected", streaming);
     panel.wheel(-500);

@@ -121,7 +121,8 @@ export class ReadingPosition {
     else if (hold === "card")
       this.#moveTo(this.#view.offsetOf({ offset: 0, within: { cardId: this.#cardId, offset: 0 } }));
     else if (hold !== null) this.#restore(hold);
-    else {
+    // What the reader has just moved counts when the view tells of it: until then it would be taken back.
+    else if (!this.#isReaderScrolling || this.#view.measure().scrollTop === this.#last.scrollTop) {
       const offset = this.#anchor();
       const isAway = (): boolean => Math.abs(offset - this.#view.measure().scrollTop) > detailScrollTolerance;
       // The anchor stays the same where it can, or fractions of pixels would add up.
@@ -288,9 +289,11 @@ export class ReadingPosition {
   /** The reader may have moved in the same moment in which something above them got another height. */
   #keepAnchor(before: ScrollMetrics, now: ScrollMetrics): void {
     const isPulledUp = isScrollingUp(before, now) && distanceToEnd(now) <= detailScrollTolerance;
-    if (now.scrollTop === before.scrollTop) return;
-    if (hasSameSize(before, now)) this.#anchor = this.#view.anchor();
-    else if (!isPulledUp) this.#moveTo(this.#anchor() + now.scrollTop - before.scrollTop);
+    if (now.scrollTop === before.scrollTop || (isPulledUp && !hasSameSize(before, now))) return;
+    const offset = hasSameSize(before, now) ? now.scrollTop : this.#anchor() + now.scrollTop - before.scrollTop;
+    // What only grows below moves nothing here, and a move to the same place would end a scroll that still glides.
+    if (Math.abs(offset - now.scrollTop) <= detailScrollTolerance) this.#anchor = this.#view.anchor();
+    else this.#moveTo(offset);
   }
 
   #moveTo(offset: number): void {
