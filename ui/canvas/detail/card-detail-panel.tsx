@@ -39,7 +39,7 @@ export const CardDetailPanel = ({ followSentNode, onFollowSentNodeHandled, ...pa
 
 interface OpenPanelProps extends Omit<CardDetailPanelProps, keyof SentCardRequest> {
   readonly shown: ShownCard;
-  readonly selectInPlace: (cardId: string) => void;
+  readonly selectInPlace: (nodeId: string) => void;
 }
 
 /** A click on these says nothing about having read. */
@@ -48,7 +48,7 @@ const controlSelector = `button, a, select, [role="button"], dialog, ${textField
 
 const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef, guideActive = false }: OpenPanelProps) => {
   const { t } = useLanguage();
-  const { cardId } = shown;
+  const { nodeId } = shown;
   const panelRef = useRef<HTMLElement>(null);
   const scrollerRef = useRef<HTMLElement>(null);
 
@@ -61,7 +61,7 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef, guideActive
 
   const markRead = (target: EventTarget | null): void => {
     const scroller = scrollerRef.current;
-    markNodeRead(cardIdAt(target) ?? (scroller && mostVisibleDetailCard(scroller)) ?? cardId);
+    markNodeRead(cardIdAt(target) ?? (scroller && mostVisibleDetailCard(scroller)) ?? nodeId);
   };
   const position = useReadingPosition(shown, scrollerRef, { selectInPlace, markRead, changeFontSize });
   const onPageTurned = useCallback(() => position.current?.showFromStart(), [position]);
@@ -99,8 +99,8 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef, guideActive
     if (isMobileLayout) onClose();
   };
 
-  const hasAnswer = useAppStore(({ nodes }) => Boolean(nodes.get(cardId)?.assistantMessage));
-  useChatRenderedSignal(cardId, hasAnswer);
+  const hasAnswer = useAppStore(({ nodes }) => Boolean(nodes.get(nodeId)?.assistantMessage));
+  useChatRenderedSignal(nodeId, hasAnswer);
   useSlideOut(panelRef, onClose);
   useFocusReturn(panelRef);
   useEffect(
@@ -119,16 +119,16 @@ const OpenPanel = ({ shown, selectInPlace, onClose, composerHostRef, guideActive
       onClickCapture={({ target }) => liesIn(target, notReadingSelector) || markRead(target)}
     >
       {/* Another card ends a drag, with the handle that it began on. */}
-      {!isOverlay && <ResizeHandle key={cardId} onResize={setWidth} />}
+      {!isOverlay && <ResizeHandle key={nodeId} onResize={setWidth} />}
       <DetailHeader
-        cardId={cardId}
+        nodeId={nodeId}
         fontSize={fontSize}
         fullScreen={isMobileLayout ? null : { isOn: isFullScreen, toggle: () => setFullScreen(!isFullScreen) }}
         onFontSize={onFontSize}
         onGoToParent={goToParent}
         onClose={close}
       />
-      <DetailMeta cardId={cardId} />
+      <DetailMeta nodeId={nodeId} />
       <div className="detail-body">
         <section
           ref={scrollerRef}

@@ -10,7 +10,7 @@ import type { ChangeFontSize } from "./size/use-detail-size.ts";
 import "./detail-header.css";
 
 interface DetailHeaderProps {
-  readonly cardId: string;
+  readonly nodeId: string;
   readonly fontSize: number;
   /** Null where the panel fills the window anyway. */
   readonly fullScreen: { readonly isOn: boolean; toggle(): void } | null;
@@ -21,7 +21,7 @@ interface DetailHeaderProps {
 
 /** Read state and parent are those of the selected card, which is the turn that the reader has scrolled to. */
 export const DetailHeader = ({
-  cardId,
+  nodeId,
   fontSize,
   fullScreen,
   onFontSize,
@@ -29,13 +29,13 @@ export const DetailHeader = ({
   onClose,
 }: DetailHeaderProps) => {
   const { t } = useLanguage();
-  const selectedId = useAppStore(({ nodes, selectedNodeId: id }) => (id !== null && nodes.has(id) ? id : cardId));
+  const selectedId = useAppStore(({ nodes, selectedNodeId: id }) => (id !== null && nodes.has(id) ? id : nodeId));
   const parentId = useAppStore(({ nodes }) => parentIdOf(nodes, selectedId));
   const pressedBy = useRef("");
   return (
     <header className="node-detail-header">
       <h2>{t("方框详情", "Card details")}</h2>
-      <ReadStateButton cardId={selectedId} />
+      <ReadStateButton nodeId={selectedId} />
       <HeaderButton
         label={t("跳到父节点", "Go to parent")}
         disabled={!parentId}
@@ -78,10 +78,10 @@ export const DetailHeader = ({
   );
 };
 
-const ReadStateButton = ({ cardId }: { readonly cardId: string }) => {
+const ReadStateButton = ({ nodeId }: { readonly nodeId: string }) => {
   const { t } = useLanguage();
-  const isDone = useAppStore(({ nodes }) => nodes.get(cardId)?.status === "done");
-  const isUnread = useAppStore(({ unreadNodeCanvasIds }) => unreadNodeCanvasIds.has(cardId));
+  const isDone = useAppStore(({ nodes }) => nodes.get(nodeId)?.status === "done");
+  const isUnread = useAppStore(({ unreadNodeCanvasIds }) => unreadNodeCanvasIds.has(nodeId));
   const action = isUnread ? t("标为已读", "Mark as read") : t("标为未读并显示在动态中", "Mark unread in Activity");
   return (
     <HeaderButton
@@ -91,7 +91,7 @@ const ReadStateButton = ({ cardId }: { readonly cardId: string }) => {
       disabled={!isDone}
       onClick={(event) => {
         event.stopPropagation();
-        void (isUnread ? markNodeRead(cardId) : markNodeUnread(cardId));
+        void (isUnread ? markNodeRead(nodeId) : markNodeUnread(nodeId));
       }}
     >
       <ReadStatusIcon unread={isUnread} />

@@ -13,9 +13,9 @@ import { keepHeight } from "./keep-height.ts";
 import "./detail-header.css";
 
 /** The small print of the shown card: who answered, when, and for how many tokens. */
-export const DetailMeta = ({ cardId }: { readonly cardId: string }) => {
+export const DetailMeta = ({ nodeId }: { readonly nodeId: string }) => {
   const { t, language } = useLanguage();
-  const card = useCardFacts(cardId);
+  const card = useCardFacts(nodeId);
   const providers = useAppStore((state) => state.providers);
   const now = useMinutes();
   if (!card) return null;
@@ -24,9 +24,9 @@ export const DetailMeta = ({ cardId }: { readonly cardId: string }) => {
   const tokens = formatTokenUsage(card.usage);
   return (
     // It says more for the moment that pictures are looked for.
-    <p ref={keepHeight} key={cardId} className="detail-meta">
+    <p ref={keepHeight} key={nodeId} className="detail-meta">
       {model && <b>{model}</b>}
-      <ImageSearchMark cardId={cardId} />
+      <ImageSearchMark nodeId={nodeId} />
       {engine && <span>{engine}</span>}
       <span>{formatRelativeTime(card.createdAt, now)}</span>
       {tokens && <span>{tokens}</span>}

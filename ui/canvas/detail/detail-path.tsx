@@ -23,7 +23,7 @@ interface PathView {
 
 /** The earlier turns, a page at a time, and the shown card below them. */
 export const DetailPath = memo(({ shown, onPageTurned }: DetailPathProps) => {
-  const ancestors = useAncestors(shown.cardId);
+  const ancestors = useAncestors(shown.nodeId);
   const [reasoningMemory] = useState<ReasoningMemory>(() => new Map());
   const [arranged, arrange] = useState<PathView | null>(null);
   const { visit } = shown;
@@ -33,8 +33,8 @@ export const DetailPath = memo(({ shown, onPageTurned }: DetailPathProps) => {
   const earlier = view.isExpanded ? ancestors.slice(page.start, page.end) : [];
   // One list, so that a card which becomes an earlier turn keeps its answer as it was set.
   const turns = [
-    ...earlier.map(({ id }, index) => ({ cardId: id, number: page.start + index + 1, isCurrent: false })),
-    { cardId: shown.cardId, number: earlier.length > 0 ? ancestors.length + 1 : null, isCurrent: true },
+    ...earlier.map(({ id }, index) => ({ nodeId: id, number: page.start + index + 1, isCurrent: false })),
+    { nodeId: shown.nodeId, number: earlier.length > 0 ? ancestors.length + 1 : null, isCurrent: true },
   ];
 
   const turnPage = (pageIndex: number): void => {
@@ -53,7 +53,7 @@ export const DetailPath = memo(({ shown, onPageTurned }: DetailPathProps) => {
       )}
       {view.isExpanded && page.pageCount > 1 && <PageBar page={page} turnCount={ancestors.length} onTurn={turnPage} />}
       {turns.map((turn) => (
-        <DetailTurn key={turn.cardId} {...turn} reasoningMemory={reasoningMemory} />
+        <DetailTurn key={turn.nodeId} {...turn} reasoningMemory={reasoningMemory} />
       ))}
     </div>
   );

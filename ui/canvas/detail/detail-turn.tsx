@@ -19,7 +19,7 @@ import { type CardFacts, useCardFacts } from "./card-selectors.ts";
 import "./detail-turn.css";
 
 interface DetailTurnProps {
-  readonly cardId: string;
+  readonly nodeId: string;
   /** Its place in the whole path; null where it stands alone. */
   readonly number: number | null;
   /** The shown card, which alone lists its attachments, its sources and its error. */
@@ -28,16 +28,16 @@ interface DetailTurnProps {
 }
 
 /** One question with its answer. The texts that grow are read by the blocks that show them. */
-export const DetailTurn = memo(({ cardId, number, isCurrent, reasoningMemory }: DetailTurnProps) => {
+export const DetailTurn = memo(({ nodeId, number, isCurrent, reasoningMemory }: DetailTurnProps) => {
   const { t } = useLanguage();
-  const card = useCardFacts(cardId);
-  const isSelected = useAppStore(({ selectedNodeId }) => selectedNodeId === cardId);
-  const isStreaming = useVisualStreaming(cardId, card?.status);
+  const card = useCardFacts(nodeId);
+  const isSelected = useAppStore(({ selectedNodeId }) => selectedNodeId === nodeId);
+  const isStreaming = useVisualStreaming(nodeId, card?.status);
   if (!card) return null;
   return (
     <article
       className={isStreaming ? "detail-turn stream-cursor-within" : "detail-turn"}
-      data-detail-node-id={cardId}
+      data-detail-node-id={nodeId}
       aria-current={isSelected || undefined}
     >
       {number !== null && (isCurrent ? <CurrentLine number={number} /> : <EarlierLine card={card} number={number} />)}
@@ -47,7 +47,7 @@ export const DetailTurn = memo(({ cardId, number, isCurrent, reasoningMemory }: 
       <AgentActivityList card={card} />
       <ResponseLine isStreaming={isStreaming} delivery={card.delivery} />
       <DetailAnswer card={card} />
-      <ImageSearchStatus cardId={cardId} />
+      <ImageSearchStatus nodeId={nodeId} />
       {isCurrent && <DetailSources sources={card.sources} />}
       {isCurrent && card.status === "error" && card.error && <TurnError error={card.error} />}
       {card.delivery && <DeliveryStatus delivery={card.delivery} isAnnounced />}

@@ -4,7 +4,7 @@ import type { AppState, Card } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 
 interface AnswerNews {
-  readonly cardId: string;
+  readonly nodeId: string;
   readonly state: Card["status"];
 }
 
@@ -23,7 +23,7 @@ export const AnswerStatus = () => {
   return (
     <p className="visually-hidden" role="status">
       {/* The end of a second answer is news too, though the words are the same. */}
-      {news && <span key={news.state === "streaming" ? "" : news.cardId}>{t(...stateTexts[news.state])}</span>}
+      {news && <span key={news.state === "streaming" ? "" : news.nodeId}>{t(...stateTexts[news.state])}</span>}
     </p>
   );
 };
@@ -40,11 +40,11 @@ type CanvasCards = Pick<AppState, "nodes" | "currentCanvasId">;
 /** What has begun or ended between two states, if anything. */
 export const answerNews = (state: CanvasCards, before: CanvasCards): AnswerNews | undefined => {
   if (state.nodes === before.nodes || state.currentCanvasId !== before.currentCanvasId) return undefined;
-  for (const [cardId, card] of state.nodes) {
-    const earlier = before.nodes.get(cardId);
+  for (const [nodeId, card] of state.nodes) {
+    const earlier = before.nodes.get(nodeId);
     if (card === earlier) continue;
     const [isWritten, wasWritten] = [isBeingWritten(card), earlier !== undefined && isBeingWritten(earlier)];
-    if (isWritten !== wasWritten && (isWritten || card.status !== "streaming")) return { cardId, state: card.status };
+    if (isWritten !== wasWritten && (isWritten || card.status !== "streaming")) return { nodeId, state: card.status };
   }
   return undefined;
 };

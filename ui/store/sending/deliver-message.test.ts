@@ -17,7 +17,7 @@ import { send } from "./send-message.ts";
 
 const state = appStore.getState;
 const selected = () => state().nodes.get(state().selectedNodeId ?? "");
-const cardIds = () => [...state().nodes.keys()];
+const nodeIds = () => [...state().nodes.keys()];
 
 /** A message to the agent on the computer is on its way from the card "moon". */
 const sendTask = async () => {
@@ -44,9 +44,9 @@ test("a message to a computer shows at once, and becomes the computer's card wit
   await calls.find("node.send").start();
   await computer.sync();
   await openCanvas("sea");
-  expect(cardIds()).toEqual(["tides", "moon", placeholderId]);
+  expect(nodeIds()).toEqual(["tides", "moon", placeholderId]);
   await calls.find("node.send").answer();
-  expect(cardIds()).toEqual(["tides", "moon", "agent 1"]);
+  expect(nodeIds()).toEqual(["tides", "moon", "agent 1"]);
   expect(selected()).toMatchObject({ id: "agent 1", delivery: { state: "sent", clientId: placeholderId } });
   expect(currentDraftKey(state())).toBe(draftKey);
 });
@@ -56,9 +56,9 @@ test("a message on its way is there once when its canvas comes back, though sync
   await calls.find("node.send").start();
   await computer.sync();
   for (const canvasId of ["sky", "sea"]) await openCanvas(canvasId);
-  expect(cardIds()).toEqual(["tides", "moon", placeholderId]);
+  expect(nodeIds()).toEqual(["tides", "moon", placeholderId]);
   await calls.find("node.send").answer();
-  expect(cardIds()).toEqual(["tides", "moon", "agent 1"]);
+  expect(nodeIds()).toEqual(["tides", "moon", "agent 1"]);
 });
 
 test("a confirmed card stays until sync brings it, and not when it was deleted elsewhere", async () => {
@@ -66,14 +66,14 @@ test("a confirmed card stays until sync brings it, and not when it was deleted e
   await calls.find("node.send").answer();
   await vi.advanceTimersByTimeAsync(100_000);
   for (const canvasId of ["sky", "sea", "sea"]) await openCanvas(canvasId);
-  expect(cardIds()).toEqual(["tides", "moon", "agent 1"]);
+  expect(nodeIds()).toEqual(["tides", "moon", "agent 1"]);
   computer.change("agent 1", { status: "done", assistantMessage: "Tidy." });
   await computer.sync();
   await openCanvas("sea");
   expect(state().nodes.get("agent 1")).toMatchObject({ assistantMessage: "Tidy.", delivery: { state: "sent" } });
   await repository.deleteSubtree("agent 1");
   await openCanvas("sea");
-  expect(cardIds()).toEqual(["tides", "moon"]);
+  expect(nodeIds()).toEqual(["tides", "moon"]);
 });
 
 test.each([
@@ -85,7 +85,7 @@ test.each([
   await calls.find("node.send").answer();
   await vi.advanceTimersByTimeAsync(waitMs);
   await openCanvas("sea");
-  expect(cardIds()).toEqual(expected);
+  expect(nodeIds()).toEqual(expected);
 });
 
 test("a message that fails says why on its card, which cannot be answered and is removed without the engine", async () => {
@@ -93,15 +93,15 @@ test("a message that fails says why on its card, which cannot be answered and is
   expect(await send(taskSaying("More"))).toBeNull();
   expect(state().banner).toContain("请等待发送确认");
   await deleteSubtree(placeholderId);
-  expect(cardIds()).toContain(placeholderId);
+  expect(nodeIds()).toContain(placeholderId);
   await calls.find("node.send").fail("Computer is offline");
   expect(selected()).toMatchObject({ status: "error", error: "Computer is offline", delivery: { state: "failed" } });
   expect(hasLeft(selected()?.delivery)).toBe(false);
   const stage = vi.spyOn(api.node, "stageSubtreeDelete");
   await deleteSubtree(placeholderId);
-  expect([cardIds(), state().selectedNodeId]).toEqual([["tides", "moon"], "moon"]);
+  expect([nodeIds(), state().selectedNodeId]).toEqual([["tides", "moon"], "moon"]);
   await openCanvas("sea");
-  expect(cardIds()).toEqual(["tides", "moon"]);
+  expect(nodeIds()).toEqual(["tides", "moon"]);
   expect(stage).not.toHaveBeenCalled();
 });
 
@@ -128,7 +128,7 @@ test("messages that were on their way when the app ended are so again, and what 
           void returned.push([content, isCardGone]),
     ),
   );
-  expect(cardIds()).toEqual(["tides", "moon", "delivery:arrives", "delivery:fails"]);
+  expect(nodeIds()).toEqual(["tides", "moon", "delivery:arrives", "delivery:fails"]);
   expect(selected()).toMatchObject({
     userMessage: "arrives",
     createdAt: 5,
@@ -148,9 +148,9 @@ test("a stop takes the message back, or ends the card that has come of it", asyn
   const { calls, placeholderId } = await sendTask();
   void cancelNode(placeholderId);
   await calls.find("node.cancel").answer();
-  expect([cardIds(), state().selectedNodeId]).toEqual([["tides", "moon"], "moon"]);
+  expect([nodeIds(), state().selectedNodeId]).toEqual([["tides", "moon"], "moon"]);
   await calls.find("node.send").answer();
-  expect(cardIds()).toEqual(["tides", "moon"]);
+  expect(nodeIds()).toEqual(["tides", "moon"]);
 
   const late = (await send(taskSaying("Again")))?.nodeId ?? "";
   await calls.find("node.send").start();
@@ -158,7 +158,7 @@ test("a stop takes the message back, or ends the card that has come of it", asyn
   await calls.find("node.cancel").answer();
   await calls.release();
   expect(selected()).toMatchObject({ id: "agent 1", status: "cancelled", delivery: { state: "sent" } });
-  expect([cardIds(), [...state().stoppingNodeIds]]).toEqual([["tides", "moon", "agent 1"], []]);
+  expect([nodeIds(), [...state().stoppingNodeIds]]).toEqual([["tides", "moon", "agent 1"], []]);
 });
 
 test("a message of which neither its sending nor its stop finds out anything has failed", async () => {

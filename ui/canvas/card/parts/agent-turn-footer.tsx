@@ -19,7 +19,7 @@ export const AgentTurnFooter = ({ card, showCopy = true }: AgentTurnFooterProps)
   const { providerId, status, codexDurationMs = -1 } = card;
   if (!isAgentProvider(providerId) || status === "streaming") return null;
   const worked = Number.isSafeInteger(codexDurationMs) && codexDurationMs >= 0 ? codexDurationMs : null;
-  return showCopy ? <FooterWithCopy cardId={card.id} worked={worked} /> : <Footer worked={worked} />;
+  return showCopy ? <FooterWithCopy nodeId={card.id} worked={worked} /> : <Footer worked={worked} />;
 };
 
 interface FooterProps {
@@ -29,8 +29,8 @@ interface FooterProps {
   readonly answer?: string | undefined;
 }
 
-const FooterWithCopy = ({ cardId, worked }: FooterProps & { readonly cardId: string }) => (
-  <Footer worked={worked} answer={useCard(cardId)?.assistantMessage} />
+const FooterWithCopy = ({ nodeId, worked }: FooterProps & { readonly nodeId: string }) => (
+  <Footer worked={worked} answer={useCard(nodeId)?.assistantMessage} />
 );
 
 const Footer = ({ worked, answer = "" }: FooterProps) => {

@@ -11,11 +11,11 @@ import { useAppStore } from "#ui/store/app-store.ts";
 import "./clarifications.css";
 
 /** What the card's agent asked in the middle of its work, and was told. */
-export const Clarifications = ({ cardId }: { readonly cardId: string }) => {
+export const Clarifications = ({ nodeId }: { readonly nodeId: string }) => {
   const { t } = useLanguage();
   const inbox = useAppStore(({ settings }) => settings?.conversationInbox);
   const notices = useStore(activityInboxStore, ({ items }) => items);
-  const questions = useMemo(() => answeredQuestions(cardId, inbox ?? {}, notices), [cardId, inbox, notices]);
+  const questions = useMemo(() => answeredQuestions(nodeId, inbox ?? {}, notices), [nodeId, inbox, notices]);
   if (questions.length === 0) return null;
   return (
     <section className="clarifications">
@@ -41,7 +41,7 @@ export const Clarifications = ({ cardId }: { readonly cardId: string }) => {
 
 /** In the order in which they were asked. Both lists may know the same questions, and either may know more of them. */
 const answeredQuestions = (
-  cardId: string,
+  nodeId: string,
   inbox: ConversationInbox,
   notices: readonly InboxNotice[],
 ): readonly AnsweredQuestion[] => {
@@ -49,12 +49,12 @@ const answeredQuestions = (
     ...Object.values(inbox).map(({ notice }) => notice),
     ...notices,
   ];
-  const ofCard = known.filter(({ nodeId, kind }) => nodeId === cardId && kind === "input");
+  const ofCard = known.filter((notice) => notice.nodeId === nodeId && notice.kind === "input");
   return [...groupBy(ofCard, ({ id }) => id).values()]
     .flatMap(([first, ...others]) => {
       if (!first) return [];
       const activity = mergeQuestionActivity(first.questionActivity, ...others.map((other) => other.questionActivity));
-      const isHere = activity?.answerNodeId === undefined || activity.answerNodeId === cardId;
+      const isHere = activity?.answerNodeId === undefined || activity.answerNodeId === nodeId;
       return activity?.status === "answered" && isHere ? { ...first, questions: activity.questions } : [];
     })
     .sort((one, other) => one.receivedAt - other.receivedAt || compareText(one.id, other.id))

@@ -18,7 +18,7 @@ export const DetailQuestion = ({ card, isCurrent }: { readonly card: CardFacts; 
       {isCurrent && card.attachments.length > 0 && <DetailAttachmentRow card={card} />}
       {text && <p className="select-text">{text}</p>}
       <UploadedFileChips nodeId={card.id} message={card.userMessage} />
-      <Clarifications cardId={card.id} />
+      <Clarifications nodeId={card.id} />
     </div>
   );
 };

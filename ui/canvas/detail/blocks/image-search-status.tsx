@@ -11,8 +11,8 @@ const failureLines: Partial<Record<NonNullable<MediaSearchStatus["reason"]>, Sea
 };
 
 /** Under an answer: how the search for its pictures stands. */
-export const ImageSearchStatus = ({ cardId }: { readonly cardId: string }) => {
-  const look = useSearchLook(cardId);
+export const ImageSearchStatus = ({ nodeId }: { readonly nodeId: string }) => {
+  const look = useSearchLook(nodeId);
   return (
     look && (
       <p className="detail-image-search" role="status" aria-live="polite">
@@ -23,13 +23,13 @@ export const ImageSearchStatus = ({ cardId }: { readonly cardId: string }) => {
 };
 
 /** The same in two or three words, for the line under the header. */
-export const ImageSearchMark = ({ cardId }: { readonly cardId: string }) => {
-  const look = useSearchLook(cardId);
+export const ImageSearchMark = ({ nodeId }: { readonly nodeId: string }) => {
+  const look = useSearchLook(nodeId);
   return look && <SearchState tone={look.tone} text={look.mark} />;
 };
 
-const useSearchLook = (cardId: string): SearchLook | undefined => {
-  const search = useAppStore(({ mediaSearchStatusByNodeId }) => mediaSearchStatusByNodeId.get(cardId));
+const useSearchLook = (nodeId: string): SearchLook | undefined => {
+  const search = useAppStore(({ mediaSearchStatusByNodeId }) => mediaSearchStatusByNodeId.get(nodeId));
   const look = search && searchLooks[search.status];
   const failureLine = search?.status === "failed" && search.reason && failureLines[search.reason];
   return look && failureLine ? { ...look, line: failureLine } : look;

@@ -14,9 +14,9 @@ export const mostVisibleDetailCard = (scroller: HTMLElement): string | null => {
   const origin = scroller.getBoundingClientRect().top;
   const blocks = [...scroller.querySelectorAll(detailNodeSelector)].map((block) => {
     const { top, bottom } = block.getBoundingClientRect();
-    return { cardId: cardIdAt(block), top: top - origin, bottom: bottom - origin };
+    return { nodeId: cardIdAt(block), top: top - origin, bottom: bottom - origin };
   });
-  return mostVisibleBlock(blocks, scroller)?.cardId ?? null;
+  return mostVisibleBlock(blocks, scroller)?.nodeId ?? null;
 };
 
 /** The card in whose block an event happened. */

@@ -43,7 +43,7 @@ class Panel {
         const offset = this.scrollTop - this.cardOffset;
         return () => offset + this.cardOffset;
       },
-      place: () => ({ offset: this.scrollTop, within: { cardId: "card", offset: this.scrollTop - this.cardOffset } }),
+      place: () => ({ offset: this.scrollTop, within: { nodeId: "card", offset: this.scrollTop - this.cardOffset } }),
       offsetOf: ({ offset, within }: Place) => (within ? this.cardOffset + within.offset : offset),
       selectVisibleCard: () => {
         this.selections += 1;
@@ -321,9 +321,9 @@ describe("the memory", () => {
     memory.savePlace("read-again", { offset: 1 });
     memory.detach("oldest", true);
     memory.savePlace("oldest", { offset: 2 });
-    memory.savePlace("read-again", { offset: 3, within: { cardId: "other", offset: -4.5 } });
+    memory.savePlace("read-again", { offset: 3, within: { nodeId: "other", offset: -4.5 } });
     for (let card = 1; card < maxRememberedCards; card += 1) memory.savePlace(`card-${card}`, { offset: card });
-    const place = { offset: 3, within: { cardId: "other", offset: -4.5 } };
+    const place = { offset: 3, within: { nodeId: "other", offset: -4.5 } };
     expect([memory.placeOf("read-again"), memory.placeOf("oldest")]).toEqual([place, null]);
     expect(stored.size).toBe(maxRememberedCards + 2);
   });

@@ -52,7 +52,7 @@ type Hold = "stream" | "end" | "card" | Place | null;
  * being read.
  */
 export class ReadingPosition {
-  #cardId: string;
+  #nodeId: string;
   readonly #view: ReadingView;
   readonly #memory: ScrollMemory;
   readonly #afterRest: AfterRest;
@@ -75,7 +75,7 @@ export class ReadingPosition {
     card: { readonly id: string; readonly arrival: Arrival; readonly progress: CardProgress },
     surroundings: { readonly view: ReadingView; readonly memory: ScrollMemory; readonly afterRest: AfterRest },
   ) {
-    this.#cardId = card.id;
+    this.#nodeId = card.id;
     this.#progress = card.progress;
     this.#view = surroundings.view;
     this.#memory = surroundings.memory;
@@ -93,8 +93,8 @@ export class ReadingPosition {
   #firstHold(arrival: Arrival): Hold {
     if (arrival === "top") return "card";
     if (arrival === "sent") return this.#holdAtEnd();
-    const follows = this.#progress.isStreaming && !this.#memory.isDetached(this.#cardId);
-    return this.#memory.placeOf(this.#cardId) ?? (follows ? "stream" : "card");
+    const follows = this.#progress.isStreaming && !this.#memory.isDetached(this.#nodeId);
+    return this.#memory.placeOf(this.#nodeId) ?? (follows ? "stream" : "card");
   }
 
   /** The last words, the sources and the formulas of an answer are set after its stream has ended. */
@@ -102,15 +102,15 @@ export class ReadingPosition {
     return this.#progress.isStreaming ? "stream" : "end";
   }
 
-  get cardId(): string {
-    return this.#cardId;
+  get nodeId(): string {
+    return this.#nodeId;
   }
 
   /** The shown card goes on under another id. */
-  renamed(cardId: string): void {
-    if (cardId === this.#cardId) return;
-    if (this.#memory.isDetached(this.#cardId)) this.#memory.detach(cardId, this.#progress.isStreaming);
-    this.#cardId = cardId;
+  renamed(nodeId: string): void {
+    if (nodeId === this.#nodeId) return;
+    if (this.#memory.isDetached(this.#nodeId)) this.#memory.detach(nodeId, this.#progress.isStreaming);
+    this.#nodeId = nodeId;
     this.remember();
   }
 
@@ -119,7 +119,7 @@ export class ReadingPosition {
     const hold = this.#hold;
     if (hold === "stream" || hold === "end") this.#moveTo(this.#view.measure().scrollHeight);
     else if (hold === "card")
-      this.#moveTo(this.#view.offsetOf({ offset: 0, within: { cardId: this.#cardId, offset: 0 } }));
+      this.#moveTo(this.#view.offsetOf({ offset: 0, within: { nodeId: this.#nodeId, offset: 0 } }));
     else if (hold !== null) this.#restore(hold);
     // What the reader has just moved counts when the view tells of it: until then it would be taken back.
     else if (!this.#isReaderScrolling || this.#view.measure().scrollTop === this.#last.scrollTop) {
@@ -142,9 +142,9 @@ export class ReadingPosition {
     const before = this.#progress;
     this.#progress = progress;
     const picturesCome = progress.isSearchingMedia && !before.isSearchingMedia;
-    const waitsAtEnd = isPinnedToBottom(this.#last) && !this.#memory.isDetached(this.#cardId);
+    const waitsAtEnd = isPinnedToBottom(this.#last) && !this.#memory.isDetached(this.#nodeId);
     if (this.#hold === "stream" || (picturesCome && waitsAtEnd)) this.#hold = this.#holdAtEnd();
-    if (before.isStreaming && !progress.isStreaming) this.#memory.attach(this.#cardId);
+    if (before.isStreaming && !progress.isStreaming) this.#memory.attach(this.#nodeId);
   }
 
   /** The reader did something that may change the content under their eyes: only a growing answer still moves it. */
@@ -154,7 +154,7 @@ export class ReadingPosition {
 
   /** The reader wants to stay where they are, also while the answer grows. */
   takeOver(): void {
-    if (this.#hold === "stream") this.#memory.detach(this.#cardId, true);
+    if (this.#hold === "stream") this.#memory.detach(this.#nodeId, true);
     this.#hold = null;
   }
 
@@ -238,7 +238,7 @@ export class ReadingPosition {
 
   /** While a place is being restored the content may still be too short for it, and the stored one is the better. */
   remember(): void {
-    if (this.#hold === null || typeof this.#hold === "string") this.#memory.savePlace(this.#cardId, this.#place);
+    if (this.#hold === null || typeof this.#hold === "string") this.#memory.savePlace(this.#nodeId, this.#place);
   }
 
   /** Another card is shown, or none. */
@@ -272,7 +272,7 @@ export class ReadingPosition {
 
   #followAgain(): void {
     if (!this.#progress.isStreaming) return;
-    this.#memory.attach(this.#cardId);
+    this.#memory.attach(this.#nodeId);
     this.#hold = "stream";
   }
 

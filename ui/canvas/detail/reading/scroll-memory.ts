@@ -5,13 +5,13 @@ export interface Place {
   /** From the top of it all. It leads astray as long as the earlier turns have not their full height. */
   readonly offset: number;
   /** From the top of one card's block, which goes before. */
-  readonly within?: { readonly cardId: string; readonly offset: number };
+  readonly within?: { readonly nodeId: string; readonly offset: number };
 }
 
-const offsetKey = (cardId: string): string => `mossferry.detailScroll.${cardId}`;
+const offsetKey = (nodeId: string): string => `mossferry.detailScroll.${nodeId}`;
 /** The card in whose block that offset lies, and how far below its beginning. */
-const withinKey = (cardId: string): string => `mossferry.detailScrollWithin.${cardId}`;
-const detachedKey = (cardId: string): string => `mossferry.detailScrollDetached.${cardId}`;
+const withinKey = (nodeId: string): string => `mossferry.detailScrollWithin.${nodeId}`;
+const detachedKey = (nodeId: string): string => `mossferry.detailScrollDetached.${nodeId}`;
 /** The ids of the cards that have one of these keys, the one read last at the end. */
 const rememberedKey = "mossferry.detailScrollCards";
 
@@ -28,51 +28,51 @@ export class ScrollMemory {
     this.#storage = storage;
   }
 
-  placeOf(cardId: string): Place | null {
-    const offset = this.#storage.getItem(offsetKey(cardId));
+  placeOf(nodeId: string): Place | null {
+    const offset = this.#storage.getItem(offsetKey(nodeId));
     if (!offset || !isOffset(Number(offset))) return null;
-    const [blockId, below] = this.#storage.getItem(withinKey(cardId))?.split(" ") ?? [];
-    const within = blockId && Number.isFinite(Number(below)) ? { cardId: blockId, offset: Number(below) } : undefined;
+    const [blockId, below] = this.#storage.getItem(withinKey(nodeId))?.split(" ") ?? [];
+    const within = blockId && Number.isFinite(Number(below)) ? { nodeId: blockId, offset: Number(below) } : undefined;
     return { offset: Number(offset), ...(within && { within }) };
   }
 
-  savePlace(cardId: string, { offset, within }: Place): void {
+  savePlace(nodeId: string, { offset, within }: Place): void {
     if (!isOffset(offset)) return;
-    this.#store(cardId, offsetKey(cardId), String(offset));
-    if (within) this.#storage.setItem(withinKey(cardId), `${within.cardId} ${within.offset}`);
-    else this.#storage.removeItem(withinKey(cardId));
+    this.#store(nodeId, offsetKey(nodeId), String(offset));
+    if (within) this.#storage.setItem(withinKey(nodeId), `${within.nodeId} ${within.offset}`);
+    else this.#storage.removeItem(withinKey(nodeId));
   }
 
-  isDetached(cardId: string): boolean {
-    return this.#detached.has(cardId) || this.#storage.getItem(detachedKey(cardId)) === "1";
+  isDetached(nodeId: string): boolean {
+    return this.#detached.has(nodeId) || this.#storage.getItem(detachedKey(nodeId)) === "1";
   }
 
-  detach(cardId: string, isStreaming: boolean): void {
-    this.#detached.add(cardId);
-    if (isStreaming) this.#store(cardId, detachedKey(cardId), "1");
+  detach(nodeId: string, isStreaming: boolean): void {
+    this.#detached.add(nodeId);
+    if (isStreaming) this.#store(nodeId, detachedKey(nodeId), "1");
   }
 
-  attach(cardId: string): void {
-    this.#detached.delete(cardId);
-    this.#storage.removeItem(detachedKey(cardId));
+  attach(nodeId: string): void {
+    this.#detached.delete(nodeId);
+    this.#storage.removeItem(detachedKey(nodeId));
   }
 
-  #store(cardId: string, key: string, value: string): void {
+  #store(nodeId: string, key: string, value: string): void {
     // Every scroll event comes by here, and nearly always for the same card.
-    if (cardId !== this.#newestCardId) this.#makeRoomFor(cardId);
+    if (nodeId !== this.#newestCardId) this.#makeRoomFor(nodeId);
     this.#storage.setItem(key, value);
   }
 
-  #makeRoomFor(cardId: string): void {
-    this.#newestCardId = cardId;
+  #makeRoomFor(nodeId: string): void {
+    this.#newestCardId = nodeId;
     const others = this.#storage.getItem(rememberedKey)?.split(" ") ?? [];
-    const cardIds = [...others.filter((id) => id !== cardId), cardId];
-    for (const id of cardIds.slice(0, -maxRememberedCards)) {
+    const nodeIds = [...others.filter((id) => id !== nodeId), nodeId];
+    for (const id of nodeIds.slice(0, -maxRememberedCards)) {
       this.#storage.removeItem(offsetKey(id));
       this.#storage.removeItem(withinKey(id));
       this.#storage.removeItem(detachedKey(id));
     }
-    this.#storage.setItem(rememberedKey, cardIds.slice(-maxRememberedCards).join(" "));
+    this.#storage.setItem(rememberedKey, nodeIds.slice(-maxRememberedCards).join(" "));
   }
 }
 

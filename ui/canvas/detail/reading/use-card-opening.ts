@@ -19,15 +19,15 @@ export interface SentCardRequest {
 export const useCardOpening = ({
   followSentNode: sentNode,
   onFollowSentNodeHandled,
-}: SentCardRequest): { readonly opening: CardOpening; readonly selectInPlace: (cardId: string) => void } => {
+}: SentCardRequest): { readonly opening: CardOpening; readonly selectInPlace: (nodeId: string) => void } => {
   const [{ openings, subscribeToSelection, selectInPlace, openSent }] = useState(createOpenings);
   const opening = useStore(openings);
   useLayoutEffect(subscribeToSelection, [subscribeToSelection]);
 
-  const { cardId } = opening;
+  const { nodeId } = opening;
   useEffect(() => {
-    if (cardId !== null) writeOpenDetail(appStore.getState().nodes.get(cardId)?.canvasId ?? null, cardId);
-  }, [cardId]);
+    if (nodeId !== null) writeOpenDetail(appStore.getState().nodes.get(nodeId)?.canvasId ?? null, nodeId);
+  }, [nodeId]);
 
   const hasSentCard = useAppStore(({ nodes }) => Boolean(sentNode && nodes.has(sentNode.nodeId)));
   useLayoutEffect(() => {
@@ -60,15 +60,15 @@ const createOpenings = () => {
       update();
       return appStore.subscribe(update);
     },
-    selectInPlace: (cardId: string): void => {
-      if (cardId === appStore.getState().selectedNodeId) return;
+    selectInPlace: (nodeId: string): void => {
+      if (nodeId === appStore.getState().selectedNodeId) return;
       isSelectingInPlace = true;
-      selectNode(cardId);
+      selectNode(nodeId);
       isSelectingInPlace = false;
     },
-    openSent: (cardId: string): void => {
-      openings.setState({ cardId, visit: { arrival: "sent" } });
-      selectNode(cardId);
+    openSent: (nodeId: string): void => {
+      openings.setState({ nodeId, visit: { arrival: "sent" } });
+      selectNode(nodeId);
     },
   };
 };

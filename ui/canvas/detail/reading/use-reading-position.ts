@@ -13,7 +13,7 @@ import { anchorIn, offsetIn } from "./text-anchor.ts";
 import { type ReaderActions, trackDetailUserScroll } from "./track-user-scroll.ts";
 
 export interface ReadingActions extends ReaderActions {
-  selectInPlace(cardId: string): void;
+  selectInPlace(nodeId: string): void;
 }
 
 const memory = new ScrollMemory(pageStorage);
@@ -32,8 +32,8 @@ export const useReadingPosition = (
   const markRead = useEffectEvent(actions.markRead);
   const changeFontSize = useEffectEvent(actions.changeFontSize);
 
-  const { cardId, visit } = shown;
-  const shownCardId = useEffectEvent(() => cardId);
+  const { nodeId, visit } = shown;
+  const shownCardId = useEffectEvent(() => nodeId);
 
   useLayoutEffect(() => {
     const scroller = scrollerRef.current;
@@ -58,14 +58,14 @@ export const useReadingPosition = (
   }, [visit, scrollerRef]);
 
   useLayoutEffect(() => {
-    positionRef.current?.renamed(cardId);
+    positionRef.current?.renamed(nodeId);
     if (positionRef.current) tellProgress(positionRef.current);
-  }, [cardId]);
+  }, [nodeId]);
 
   return positionRef;
 };
 
-const viewOf = (scroller: HTMLElement, selectInPlace: (cardId: string) => void): ReadingView => ({
+const viewOf = (scroller: HTMLElement, selectInPlace: (nodeId: string) => void): ReadingView => ({
   measure: () => withoutBounce(scroller),
   scrollTo: (offset) => {
     scroller.scrollTop = offset;
@@ -74,16 +74,16 @@ const viewOf = (scroller: HTMLElement, selectInPlace: (cardId: string) => void):
   place: () => {
     const { scrollTop: offset } = withoutBounce(scroller);
     const block = blockInView(scroller);
-    const cardId = block && cardIdAt(block);
-    return cardId ? { offset, within: { cardId, offset: offset - blockOffset(scroller, block) } } : { offset };
+    const nodeId = block && cardIdAt(block);
+    return nodeId ? { offset, within: { nodeId, offset: offset - blockOffset(scroller, block) } } : { offset };
   },
   offsetOf: ({ offset, within }) => {
-    const block = within && cardBlocks(scroller).find((one) => cardIdAt(one) === within.cardId);
+    const block = within && cardBlocks(scroller).find((one) => cardIdAt(one) === within.nodeId);
     return block ? blockOffset(scroller, block) + within.offset : offset;
   },
   selectVisibleCard: () => {
-    const cardId = isTextSelected() ? null : mostVisibleDetailCard(scroller);
-    if (cardId !== null) selectInPlace(cardId);
+    const nodeId = isTextSelected() ? null : mostVisibleDetailCard(scroller);
+    if (nodeId !== null) selectInPlace(nodeId);
   },
 });
 
@@ -109,10 +109,10 @@ export const placeInView = (block: HTMLElement, scroller: HTMLElement): PlaceInV
 /** A card that is just getting its computer's id is missing for a moment. */
 const tellProgress = (position: ReadingPosition): void => {
   const state = appStore.getState();
-  if (state.nodes.has(position.cardId)) position.progressed(progressOf(state, position.cardId));
+  if (state.nodes.has(position.nodeId)) position.progressed(progressOf(state, position.nodeId));
 };
 
-const progressOf = ({ nodes, mediaSearchStatusByNodeId }: AppState, cardId: string): CardProgress => ({
-  isStreaming: nodes.get(cardId)?.status === "streaming",
-  isSearchingMedia: mediaSearchStatusByNodeId.get(cardId)?.status === "searching",
+const progressOf = ({ nodes, mediaSearchStatusByNodeId }: AppState, nodeId: string): CardProgress => ({
+  isStreaming: nodes.get(nodeId)?.status === "streaming",
+  isSearchingMedia: mediaSearchStatusByNodeId.get(nodeId)?.status === "searching",
 });

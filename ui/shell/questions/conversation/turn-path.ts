@@ -9,7 +9,7 @@ export interface TurnPath {
 }
 
 /** The conversation that led to a card. */
-export const collectTurnPath = (cards: ReadonlyMap<string, Card>, cardId: string): TurnPath => {
-  const turns = [...highlightPathIds(cards, cardId)].flatMap((id) => cards.get(id) ?? []).reverse();
+export const collectTurnPath = (cards: ReadonlyMap<string, Card>, nodeId: string): TurnPath => {
+  const turns = [...highlightPathIds(cards, nodeId)].flatMap((id) => cards.get(id) ?? []).reverse();
   return { turns, incomplete: turns[0]?.parentId !== null };
 };

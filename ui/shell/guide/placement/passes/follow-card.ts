@@ -8,12 +8,12 @@ import { boxOf, Sight } from "../page/sight.ts";
 import { usualRest, watchPage } from "./watch-page.ts";
 
 /** Keeps the coach above a card while the canvas moves, until the returned function is called. */
-export const followCard = (scene: GuideScene, cardId: string, coach: CoachMover): Unsubscribe => {
+export const followCard = (scene: GuideScene, nodeId: string, coach: CoachMover): Unsubscribe => {
   let steppedAt = performance.now();
   let spot = coach.spot && coach.drawnSpot();
 
   const step = (): number => {
-    const card = boxOf(cardOnCanvas(cardId));
+    const card = boxOf(cardOnCanvas(nodeId));
     if (!card) return usualRest;
     const { usable, usableWithoutNotices } = new Sight();
     const board = isAnswerStage(scene.stage) ? boxOf(canvasBoard()) : null;
