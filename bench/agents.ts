@@ -59,7 +59,9 @@ const measureMessages = async (): Promise<void> => {
     userId: async () => owner.id,
     clientOf: () =>
       createBackendClient({
-        ...{ url: backendBaseUrl, apiKey: backendAnonKey, fetch: slowFetch },
+        url: backendBaseUrl,
+        apiKey: backendAnonKey,
+        fetch: slowFetch,
         accessToken: async () => backend.auth.accessTokenFor(owner),
       }),
   });

@@ -70,7 +70,9 @@ const phone = new RemoteAgentCloud({
   userId: async () => owner.id,
   clientOf: () =>
     createBackendClient({
-      ...{ url: backendBaseUrl, apiKey: backendAnonKey, fetch: countingFetch },
+      url: backendBaseUrl,
+      apiKey: backendAnonKey,
+      fetch: countingFetch,
       accessToken: async () => backend.auth.accessTokenFor(owner),
     }),
 });
@@ -78,13 +80,19 @@ const phone = new RemoteAgentCloud({
 const [deviceId, epoch] = [newId(), newId()];
 await computer.heartbeat(deviceId, "Computer", epoch, true, {});
 const items = Array.from({ length: 2_000 }, (_, index) => ({
-  ...{ id: `plugin-${index}`, title: `Plugin ${index}` },
+  id: `plugin-${index}`,
+  title: `Plugin ${index}`,
   description: "Reads the tide gauge and writes down what it says. ".repeat(4),
 }));
 const askForPlugins = () =>
   phone.submit({
-    ...{ id: newId(), deviceId, epoch, canvasId: newId(), nodeId: null },
-    ...{ action: "command", commandPanel: { command: "plugins" } },
+    id: newId(),
+    deviceId,
+    epoch,
+    canvasId: newId(),
+    nodeId: null,
+    action: "command",
+    commandPanel: { command: "plugins" },
   });
 for (let answers = 0; answers < 10; answers += 1) {
   const { id } = await askForPlugins();

@@ -46,13 +46,19 @@ const startAgent = ({ page }: Phone, content: string) =>
       const { id: canvasId } = await api.canvas.create();
       const remoteTarget = { deviceId: device.id, epoch: device.epoch, directory };
       await api.node.send({
-        ...{ ...message, deliveryId, canvasId, parentId: null },
+        ...message,
+        deliveryId,
+        canvasId,
+        parentId: null,
         execution: { type: "codex", remoteTarget },
       });
     },
     {
-      ...{ content, providerId: codexAgentProviderId, model: "gpt-5.5-codex" },
-      ...{ deliveryId: `delivery:${newId()}`, directory: projectPath },
+      content,
+      providerId: codexAgentProviderId,
+      model: "gpt-5.5-codex",
+      deliveryId: `delivery:${newId()}`,
+      directory: projectPath,
     },
   );
 

@@ -31,7 +31,11 @@ const openAnswer = async (screen: Device["screen"], content: string) => {
       const device = await later(async () => (await api.remoteAgent.devices())[0]);
       const { id: canvasId } = await api.canvas.create("Tides");
       await api.node.send({
-        ...{ canvasId, parentId: null, content: text, providerId: "__codex_agent__", model: "gpt-5.5-codex" },
+        canvasId,
+        parentId: null,
+        content: text,
+        providerId: "__codex_agent__",
+        model: "gpt-5.5-codex",
         execution: { type: "codex", remoteTarget: { deviceId: device.id, epoch: device.epoch, directory } },
       });
       await later(async () => {
@@ -47,7 +51,9 @@ const openAnswer = async (screen: Device["screen"], content: string) => {
   const answer = page.locator(".detail-turn");
   await answer.waitFor();
   return {
-    ...{ phone, page, answer },
+    phone,
+    page,
+    answer,
     isOpen: (selector: string) => page.locator(selector).isVisible(),
     hasRun: () => page.evaluate(() => "hasRun" in window),
   };

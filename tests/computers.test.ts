@@ -31,7 +31,11 @@ test.each(["android", "ios"] as const)("files reach an agent's computer and come
     const file = { id: crypto.randomUUID(), name: "notes.bin", kind: "file", size: data.length, data } as const;
     const sha256 = "0".repeat(64);
     const { nodeId } = await api.node.send({
-      ...{ canvasId, parentId: null, content: "Hello", providerId: "__codex_agent__", model: "gpt-5.5-codex" },
+      canvasId,
+      parentId: null,
+      content: "Hello",
+      providerId: "__codex_agent__",
+      model: "gpt-5.5-codex",
       attachments: [{ ...file, sha256, mediaType: "application/octet-stream", source: "memory" }],
       execution: { type: "codex", remoteTarget: { deviceId: device.id, epoch: device.epoch, directory } },
     });

@@ -23,7 +23,11 @@ export const openAgent = async (
   await press(page.getByRole("combobox", { name: "Execution computer" }));
   await press(page.getByRole("option", { name: "Study" }));
   return {
-    ...{ computer, phone, page, button, field },
+    computer,
+    phone,
+    page,
+    button,
+    field,
     answer: page.locator(".detail-turn").last(),
     pressBack: () => page.evaluate(() => window.emulatedPhone.pressBack()),
     run: async (command: string) => {

@@ -34,7 +34,10 @@ const openWorkspace = async (conversationInbox: ConversationInbox, cards: readon
     events: { onNodeDone: listener, onNodeError: listener },
     node: { tree: async () => cards },
     notifications: {
-      ...{ onNotice: listener, onOpen: listener, onAccountNotice: listener, onSound: listener },
+      onNotice: listener,
+      onOpen: listener,
+      onAccountNotice: listener,
+      onSound: listener,
       listAccounts: async () => [],
     },
     settings: { get: async () => settings, set: async () => settings },

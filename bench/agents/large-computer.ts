@@ -56,7 +56,12 @@ export class LargeComputer {
 }
 
 const finishedTurn = (id: string): RemoteTurn => ({
-  ...{ id, parentId: null, status: "done", error: null, createdAt: 1, reasoningMessage: "" },
+  id,
+  parentId: null,
+  status: "done",
+  error: null,
+  createdAt: 1,
+  reasoningMessage: "",
   userMessage: "When does the ferry leave?",
   assistantMessage: "The tide decides. ".repeat(300),
 });

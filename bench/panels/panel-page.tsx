@@ -71,7 +71,8 @@ const close = async (): Promise<void> => {
 globalThis.timeDiff = async (lines) => {
   const numbers = Array.from({ length: lines }, (_, index) => index + 1);
   const hunk = {
-    ...{ oldStart: 1, newStart: 1 },
+    oldStart: 1,
+    newStart: 1,
     lines: numbers.map((newLine) => ({
       kind: "add",
       newLine,
@@ -90,7 +91,9 @@ globalThis.timeDiff = async (lines) => {
 globalThis.timeKeys = async (plugins) => {
   answer = {
     items: Array.from({ length: plugins }, (_, index) => ({
-      ...{ id: `plugin-${index}@harbour`, title: `Plugin ${index}`, status: "available" },
+      id: `plugin-${index}@harbour`,
+      title: `Plugin ${index}`,
+      status: "available",
       detail: "Reads the tide gauge and writes down what it says. ".repeat(12),
     })),
   };

@@ -81,21 +81,41 @@ export const startComputer = async ({
     const questions = new Questions(changed);
     const files = new MessageFiles(connection, userId, home);
     const workplace: Workplace = {
-      ...{ home, pace, questions, changed, misbehave, openAnother },
+      home,
+      pace,
+      questions,
+      changed,
+      misbehave,
+      openAnother,
       isOffline: () => faults.isOffline,
       restart: () => void restart(),
     };
     const agents = new Agents({ canvases, cards, workplace, files });
     const voices = new VoiceConversations();
     const parts: ComputerParts = {
-      ...{ home, relay, client, userId, files, agents, questions, sideChats: new SideChats(pace.activityMs * 2) },
-      ...{ claudePanels: createClaudePanels(home), codexPanels: createCodexPanels(home), voices },
+      home,
+      relay,
+      client,
+      userId,
+      files,
+      agents,
+      questions,
+      sideChats: new SideChats(pace.activityMs * 2),
+      claudePanels: createClaudePanels(home),
+      codexPanels: createCodexPanels(home),
+      voices,
     };
     const app = new AppRun({
-      ...{ id, name, relay, faults: () => faults },
+      id,
+      name,
+      relay,
+      faults: () => faults,
       report: () => ({
         ...describeComputer(!faults.isDisconnected),
-        ...{ machineId, instance: { profile }, canvases: agents.report(), questions: questions.report() },
+        machineId,
+        instance: { profile },
+        canvases: agents.report(),
+        questions: questions.report(),
       }),
       run: async (command) => {
         const { refusal, ignoredStops } = faults;

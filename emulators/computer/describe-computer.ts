@@ -9,13 +9,18 @@ export const describeComputer = (isConnected: boolean): Omit<DeviceSnapshot, "ca
   canStart: true,
   models: [
     {
-      ...{ id: "gpt-5.5-codex", displayName: "GPT-5.5 Codex", isDefault: true, defaultReasoningEffort: "medium" },
+      id: "gpt-5.5-codex",
+      displayName: "GPT-5.5 Codex",
+      isDefault: true,
+      defaultReasoningEffort: "medium",
       supportedReasoningEfforts: ["low", "medium", "high", "xhigh"],
       inputModalities: ["text", "image"],
       serviceTiers: [{ id: "priority", name: "Fast" }],
     },
     {
-      ...{ id: "gpt-5.5-codex-mini", displayName: "GPT-5.5 Codex Mini", defaultReasoningEffort: "low" },
+      id: "gpt-5.5-codex-mini",
+      displayName: "GPT-5.5 Codex Mini",
+      defaultReasoningEffort: "low",
       supportedReasoningEfforts: ["low", "medium"],
       inputModalities: ["text"],
     },
@@ -23,14 +28,21 @@ export const describeComputer = (isConnected: boolean): Omit<DeviceSnapshot, "ca
   start: {
     directory: projectPath,
     settings: {
-      ...{ model: "gpt-5.5-codex", effort: "medium" },
-      ...{ permissionMode: "workspace-write", collaborationMode: "default" },
+      model: "gpt-5.5-codex",
+      effort: "medium",
+      permissionMode: "workspace-write",
+      collaborationMode: "default",
     },
   },
   recentDirectories: { codex: [projectPath, homePath], "claude-code": [projectPath] },
   sessionHistorySource: "cli",
   claudeCode: {
-    ...{ available: isConnected, tools: true, resumeQueue: true, liveInput: true, effort: true, inspection: true },
+    available: isConnected,
+    tools: true,
+    resumeQueue: true,
+    liveInput: true,
+    effort: true,
+    inspection: true,
     models: [
       { id: "opus", name: "Opus", supportsEffort: true, supportsFastMode: true },
       ...claudeModels.map((model) => ({

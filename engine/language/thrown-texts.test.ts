@@ -6,8 +6,12 @@ import { translateErrorText } from "./translate-error.ts";
 const chinese = /[\u4e00-\u9fff]/;
 /** Calls whose Chinese has its English beside it. */
 const translatedCalls: ReadonlySet<string> = new Set([
-  ...["pickText", "pickLanguage", "text", "t"],
-  ...["failedSyncStep", "stepFailure"],
+  "pickText",
+  "pickLanguage",
+  "text",
+  "t",
+  "failedSyncStep",
+  "stepFailure",
 ]);
 
 /** The Chinese texts with which a file lets something fail, each with "x1" for a value. */

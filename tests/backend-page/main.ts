@@ -18,7 +18,9 @@ const openClient = (firstSession: Session) => {
   const tokenFetch = createTokenFailoverFetch(options);
   const refreshAccessToken = async () => {
     const body = new URLSearchParams({
-      ...{ grant_type: "refresh_token", client_id: oauthClientId, refresh_token: session.refresh_token },
+      grant_type: "refresh_token",
+      client_id: oauthClientId,
+      refresh_token: session.refresh_token,
     });
     const answer = await tokenFetch(`${backendBaseUrl}/auth/v1/oauth/token`, { method: "POST", body });
     session = await answer.json();

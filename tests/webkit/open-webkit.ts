@@ -23,8 +23,12 @@ export const openWebKit = async (): Promise<WebKit> => {
   const port = await freePort();
   const env = {
     ...process.env,
-    ...{ DISPLAY: `:${String(display).trim()}`, GDK_BACKEND: "x11", LIBGL_ALWAYS_SOFTWARE: "1" },
-    ...{ DBUS_SESSION_BUS_ADDRESS: "disabled:", LANG: "en_US.UTF-8", LANGUAGE: "en_US" },
+    DISPLAY: `:${String(display).trim()}`,
+    GDK_BACKEND: "x11",
+    LIBGL_ALWAYS_SOFTWARE: "1",
+    DBUS_SESSION_BUS_ADDRESS: "disabled:",
+    LANG: "en_US.UTF-8",
+    LANGUAGE: "en_US",
     // Its sandbox does not start for root.
     ...(process.getuid?.() === 0 && { WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS: "1" }),
   };

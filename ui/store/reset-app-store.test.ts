@@ -20,9 +20,17 @@ test.each(["answer", "fail"] as const)("calls that %s after an account switch le
   calls.hold();
   markNodeRead("tides");
   const actions = [
-    ...[init(), refreshCanvases(), refreshUnreadNodes(), refreshProviders(), refreshAllProviderModels()],
-    ...[saveSettings({ theme: "dark" }), setCanvasThinking("sea", true), markNodeUnread("moon")],
-    ...[send(messageSaying("And then?")), cancelNode(running?.nodeId ?? ""), openCanvas("sky")],
+    init(),
+    refreshCanvases(),
+    refreshUnreadNodes(),
+    refreshProviders(),
+    refreshAllProviderModels(),
+    saveSettings({ theme: "dark" }),
+    setCanvasThinking("sea", true),
+    markNodeUnread("moon"),
+    send(messageSaying("And then?")),
+    cancelNode(running?.nodeId ?? ""),
+    openCanvas("sky"),
   ];
   const ended = Promise.allSettled(actions);
   await settle();

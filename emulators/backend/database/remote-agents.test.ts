@@ -19,7 +19,13 @@ const computer = async (device = uuid()) => {
   const session = { device, session_epoch: epoch };
   await call("remote_agent_heartbeat", { ...session, device_name: "PC", accepting: true, view: { ready: true } });
   const envelope = (action: string, more: object = {}) => ({
-    ...{ id: uuid(), deviceId: device, epoch, canvasId: uuid(), nodeId: null, action, text: "hi" },
+    id: uuid(),
+    deviceId: device,
+    epoch,
+    canvasId: uuid(),
+    nodeId: null,
+    action,
+    text: "hi",
     ...more,
   });
   return {
@@ -42,9 +48,18 @@ test("a command goes from the queue through the computer's hands to its result, 
   const [first, second, stop] = [pc.envelope("start"), pc.envelope("send"), pc.envelope("cancel")];
   const queued = await pc.enqueue(first);
   expect(queued).toEqual({
-    ...{ id: first.id, user_id: server.ada.id, device_id: pc.device, epoch: first.epoch, canvas_id: first.canvasId },
-    ...{ payload: first, state: "queued", error: null, result: null },
-    ...{ created_at: expect.any(String), expires_at: expect.any(String), position: expect.any(Number) },
+    id: first.id,
+    user_id: server.ada.id,
+    device_id: pc.device,
+    epoch: first.epoch,
+    canvas_id: first.canvasId,
+    payload: first,
+    state: "queued",
+    error: null,
+    result: null,
+    created_at: expect.any(String),
+    expires_at: expect.any(String),
+    position: expect.any(Number),
   });
   expect(Date.parse(queued.expires_at) - Date.parse(queued.created_at)).toBe(180_000);
   await pc.enqueue(second);

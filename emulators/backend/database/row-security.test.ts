@@ -29,8 +29,13 @@ const rows: readonly (readonly [table: string, key: string, row: Readonly<Record
     "push_devices",
     "token",
     {
-      ...{ token: "a", platform: "ios", sound: true, language: "en", desktop_notifications: true },
-      ...{ desktop_chat_notifications: true, desktop_codex_notifications: true },
+      token: "a",
+      platform: "ios",
+      sound: true,
+      language: "en",
+      desktop_notifications: true,
+      desktop_chat_notifications: true,
+      desktop_codex_notifications: true,
     },
   ],
 ];
@@ -39,7 +44,11 @@ const relayTables = ["remote_agent_devices", "remote_agent_commands"];
 
 const heartbeat = ({ client }: Account) =>
   client.rpc("remote_agent_heartbeat", {
-    ...{ device, device_name: "PC", session_epoch: epoch, accepting: true, view: { canvases: [] } },
+    device,
+    device_name: "PC",
+    session_epoch: epoch,
+    accepting: true,
+    view: { canvases: [] },
   });
 const enqueue = ({ client }: Account) =>
   client.rpc("remote_agent_enqueue", {

@@ -24,8 +24,15 @@ beforeEach(() => void pushed.splice(0));
 
 const codex = "__codex_agent__";
 const card = (id: string, status: string, more: object = {}) => ({
-  ...{ id, canvas_id: "canvas", status, provider_id: codex, usage_json: '{"_mos_live_turn":true}' },
-  ...{ assistant_message: "Ready", created_at: 1, updated_at: Date.now(), ...more },
+  id,
+  canvas_id: "canvas",
+  status,
+  provider_id: codex,
+  usage_json: '{"_mos_live_turn":true}',
+  assistant_message: "Ready",
+  created_at: 1,
+  updated_at: Date.now(),
+  ...more,
 });
 
 test("the end of a turn reaches the account's phones, each in its language, and a refused token is marked", async () => {

@@ -71,8 +71,13 @@ test("paging by time and id finds every row once, in the order of the bytes, wha
   expect(chunk.data?.map((row) => row.id).toSorted()).toEqual(strange.toSorted());
   expect(chunk.data?.[0]).toEqual({
     ...card(chunk.data?.[0]?.id, { updated_at: 1_700_000_000_000 }),
-    ...{ user_id: server.ada.id, error: null, usage_json: null, position_json: null },
-    ...{ size_json: null, attachments_json: null, sources_json: null },
+    user_id: server.ada.id,
+    error: null,
+    usage_json: null,
+    position_json: null,
+    size_json: null,
+    attachments_json: null,
+    sources_json: null,
   });
   for (const id of strange) {
     expect((await client.from("nodes").select("id").eq("id", id)).data, id).toEqual([{ id }]);
@@ -103,8 +108,15 @@ test("a conditional write tells who lost, and a second insert is a conflict", as
 test("a push registration is written over the earlier one, and tells when its token was refused", async () => {
   const { id, client } = server.ada;
   const device = (fields: object = {}) => ({
-    ...{ token: "t", user_id: id, platform: "ios", apns_environment: "production", sound: true, language: "en" },
-    ...{ desktop_notifications: true, desktop_chat_notifications: true, desktop_codex_notifications: false },
+    token: "t",
+    user_id: id,
+    platform: "ios",
+    apns_environment: "production",
+    sound: true,
+    language: "en",
+    desktop_notifications: true,
+    desktop_chat_notifications: true,
+    desktop_codex_notifications: false,
     updated_at: new Date().toISOString(),
     ...fields,
   });

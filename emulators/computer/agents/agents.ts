@@ -50,12 +50,23 @@ export class Agents {
     const { images, note } = await files.receive(message.attachments ?? [], canvas.directory);
     const isClaude = canvas.engine === "claude-code";
     const turn: Turn = {
-      ...{ id: newId(), canvasId: canvas.id, parentId, createdAt: Date.now(), stop: new AbortController() },
+      id: newId(),
+      canvasId: canvas.id,
+      parentId,
+      createdAt: Date.now(),
+      stop: new AbortController(),
       model: (isClaude ? canvas.claudeSettings?.model : canvas.settings?.model) ?? "",
       providerId: isClaude ? claudeCodeProviderId : codexAgentProviderId,
-      ...{ message, userMessage: [message.text, ...note].join("\n"), attachments: images },
-      ...{ status: "streaming", error: null, storedAt: null },
-      ...{ assistantMessage: "", reasoningMessage: "", activities: [], waiting },
+      message,
+      userMessage: [message.text, ...note].join("\n"),
+      attachments: images,
+      status: "streaming",
+      error: null,
+      storedAt: null,
+      assistantMessage: "",
+      reasoningMessage: "",
+      activities: [],
+      waiting,
     };
     await cards.add(turn);
     this.canvases.set(canvas.id, canvas);

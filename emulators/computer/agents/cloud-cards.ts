@@ -13,7 +13,12 @@ export class CloudCards {
   async add(turn: Turn): Promise<void> {
     const { id, canvasId, parentId, model, providerId, createdAt } = turn;
     const row = {
-      ...{ id, canvas_id: canvasId, parent_id: parentId, model, provider_id: providerId, created_at: createdAt },
+      id,
+      canvas_id: canvasId,
+      parent_id: parentId,
+      model,
+      provider_id: providerId,
+      created_at: createdAt,
       ...changingColumns(turn),
     };
     await failOnError(this.#client.from("nodes").insert(row));
@@ -44,7 +49,10 @@ const changingColumns = (turn: Turn) => {
   const marks = { ...liveTurnMarks, _mos_origin_platform: turn.message.origin ?? "mobile" };
   const notes = { thinkingEnabled: true, reasoningMessage, durationMs: Date.now() - createdAt };
   return {
-    ...{ user_message: userMessage, assistant_message: assistantMessage, status, error },
+    user_message: userMessage,
+    assistant_message: assistantMessage,
+    status,
+    error,
     usage_json: JSON.stringify(encodeNodeUsage(tokens, notes, marks)),
     attachments_json: attachments.length > 0 ? JSON.stringify(attachments) : null,
     updated_at: Date.now(),

@@ -34,7 +34,11 @@ export class Questions {
   async ask(turn: Turn, questions: readonly RemoteQuestion[], options: AskOptions = {}): Promise<string | null> {
     const { expireAfterMs, waitMs, answerDelivery } = options;
     const set: RemoteQuestionSet = {
-      ...{ id: newId(), nodeId: turn.id, canvasId: turn.canvasId, status: "pending", questions },
+      id: newId(),
+      nodeId: turn.id,
+      canvasId: turn.canvasId,
+      status: "pending",
+      questions,
       mode: turn.providerId === claudeCodeProviderId ? "claude-code" : "codex",
       expiresAt: expireAfterMs === undefined ? null : Date.now() + expireAfterMs,
       ...(waitMs !== undefined && { waitForAnswerUntil: Date.now() + waitMs, answerDelivery }),

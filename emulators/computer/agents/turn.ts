@@ -54,14 +54,25 @@ export const reportTurn = (turn: Turn): RemoteTurn => {
   const assistantMessage = tailOf(turn.assistantMessage, answerTailLength);
   const reasoningMessage = tailOf(turn.reasoningMessage, reasoningTailLength);
   return {
-    ...{ id, parentId, status, error, userMessage, assistantMessage, reasoningMessage, attachments, activities },
+    id,
+    parentId,
+    status,
+    error,
+    userMessage,
+    assistantMessage,
+    reasoningMessage,
+    attachments,
+    activities,
     userLength: userMessage.length,
     assistantLength: turn.assistantMessage.length,
     reasoningLength: turn.reasoningMessage.length,
     truncated: assistantMessage !== turn.assistantMessage || reasoningMessage !== turn.reasoningMessage,
     createdAt,
     pendingInputs: turn.waiting.map(({ mode, attachments: files = [], ...waiting }) => ({
-      ...{ id: waiting.id, text: waiting.text, mode, status: mode === "steer" ? "accepted" : "queued" },
+      id: waiting.id,
+      text: waiting.text,
+      mode,
+      status: mode === "steer" ? "accepted" : "queued",
       attachments: files.map(({ name }) => ({ name })),
     })),
     ...(parentId === null && { model, providerId }),

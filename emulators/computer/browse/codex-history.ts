@@ -53,9 +53,16 @@ const importSession = async (session: PastSession, client: BackendClient, agents
   const answers = session.messages.filter(({ role }) => role === "assistant");
   const ids = questions.map(newId);
   const cards = questions.map(({ text }, index) => ({
-    ...{ id: ids[index], canvas_id: canvasId, parent_id: ids[index - 1] ?? null, ...times, created_at: at + index },
-    ...{ user_message: text, assistant_message: answers[index]?.text ?? "", status: "done" },
-    ...{ model: "gpt-5.5-codex", provider_id: codexAgentProviderId },
+    id: ids[index],
+    canvas_id: canvasId,
+    parent_id: ids[index - 1] ?? null,
+    ...times,
+    created_at: at + index,
+    user_message: text,
+    assistant_message: answers[index]?.text ?? "",
+    status: "done",
+    model: "gpt-5.5-codex",
+    provider_id: codexAgentProviderId,
     usage_json: JSON.stringify({ _mos_history_import: true }),
   }));
   for (const [table, rows] of [

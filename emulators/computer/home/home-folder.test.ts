@@ -23,9 +23,16 @@ test("no path and no link leads out of the home folder", async () => {
   await symlink(join(outside, "new.txt"), join(home.place, "dangling.txt"));
 
   const paths = [
-    ...["../secret.txt", "/etc/hostname", join(outside, "secret.txt"), "../home-next-door/secret.txt"],
-    ...["tide-table/../../secret.txt", `${homePath}/../secret.txt`, `${homePath}-next-door/secret.txt`],
-    ...["link/secret.txt", "linked.txt", "link/home/../secret.txt"],
+    "../secret.txt",
+    "/etc/hostname",
+    join(outside, "secret.txt"),
+    "../home-next-door/secret.txt",
+    "tide-table/../../secret.txt",
+    `${homePath}/../secret.txt`,
+    `${homePath}-next-door/secret.txt`,
+    "link/secret.txt",
+    "linked.txt",
+    "link/home/../secret.txt",
   ];
   for (const path of paths) {
     await expect(home.read(path), path).rejects.toThrow();

@@ -15,12 +15,20 @@ export const createClaudePanels = (home: HomeFolder): ClaudePanels => {
   const switched = new SwitchedItems();
   const list = (panel: string) =>
     (items[panel] ?? []).map(([id, title, status, detail]) => ({
-      ...{ id, title, detail, repositoryUrl: panel === "plugin" ? `https://example.com/${title}` : undefined },
+      id,
+      title,
+      detail,
+      repositoryUrl: panel === "plugin" ? `https://example.com/${title}` : undefined,
       status: switched.statusOf(panel, id) ?? status,
     }));
   const statusAfter: Readonly<Record<string, string>> = {
-    ...{ enable: "enabled", disable: "disabled", reconnect: "connected", select: "enabled", stop: "stopped" },
-    ...{ install: "enabled", uninstall: "available" },
+    enable: "enabled",
+    disable: "disabled",
+    reconnect: "connected",
+    select: "enabled",
+    stop: "stopped",
+    install: "enabled",
+    uninstall: "available",
   };
   /** The list, after whatever was to be switched in it. */
   const switchAndList: Panel = ({ name, action = "list", target = "all" }) => {

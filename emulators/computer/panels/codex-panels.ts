@@ -22,7 +22,10 @@ export const createCodexPanels = (home: HomeFolder): CodexPanels => {
       const label = action && labelOf(action, language);
       const confirm = action === "stop" ? { confirm: `${label}: ${title}?` } : {};
       return {
-        ...{ id, title, description, links: [{ label: "example.com", url: `https://example.com/${id}` }] },
+        id,
+        title,
+        description,
+        links: [{ label: "example.com", url: `https://example.com/${id}` }],
         fields: [{ label: languagePicker(language)("状态", "Status"), value: commandPanelLabel(status, language) }],
         actions: action ? [{ label, action, target: id, revision: "1", ...confirm }] : [],
       };
@@ -76,13 +79,24 @@ const oddPanel = (command: CodexPanelCommand): object => {
 };
 
 const nextAction: Readonly<Record<string, PanelAction>> = {
-  ...{ enabled: "disable", disabled: "enable", available: "install", untrusted: "trust" },
-  ...{ running: "stop", "needs-auth": "login", pending: "import" },
+  enabled: "disable",
+  disabled: "enable",
+  available: "install",
+  untrusted: "trust",
+  running: "stop",
+  "needs-auth": "login",
+  pending: "import",
 };
 
 const statusAfter: Readonly<Partial<Record<PanelAction, string>>> = {
-  ...{ enable: "enabled", disable: "disabled", install: "enabled", uninstall: "available", trust: "trusted" },
-  ...{ stop: "stopped", login: "connected", import: "completed" },
+  enable: "enabled",
+  disable: "disabled",
+  install: "enabled",
+  uninstall: "available",
+  trust: "trusted",
+  stop: "stopped",
+  login: "connected",
+  import: "completed",
 };
 
 const usage: Readonly<Record<string, string>> = {

@@ -11,7 +11,11 @@ const sound = (milliseconds: number, volume: number) =>
 test("someone who speaks is heard until a long pause, or for five seconds", () => {
   const detector = new SpeechDetector();
   const heard = [
-    ...[...sound(500, 0.01), ...sound(1_000, 0.2), ...sound(400, 0), ...sound(600, 0.1), ...sound(900, 0)],
+    ...sound(500, 0.01),
+    ...sound(1_000, 0.2),
+    ...sound(400, 0),
+    ...sound(600, 0.1),
+    ...sound(900, 0),
     ...sound(5_000, 0.5),
   ].map((piece) => detector.hear(loudnessOf(piece)));
   expect(heard.filter((change) => change !== "silence" && change !== "going on")).toEqual(["started", 2, "started", 5]);

@@ -29,8 +29,10 @@ export const openVoicePeer = async (offer: string, onSound: (loudness: number) =
     iceServers: [],
     // The phone comes to the peer, which then needs no address of the phone's. Browsers do not tell theirs.
     iceLite: true,
-    ...{ iceUseIpv4: false, iceUseIpv6: false },
-    ...{ iceAdditionalHostAddresses: [loopback], iceInterfaceAddresses: { udp4: loopback } },
+    iceUseIpv4: false,
+    iceUseIpv6: false,
+    iceAdditionalHostAddresses: [loopback],
+    iceInterfaceAddresses: { udp4: loopback },
   });
   const ended = new AbortController();
   const voice = new MediaStreamTrack({ kind: "audio" });

@@ -32,9 +32,17 @@ export const archiveByGit = async (content: RepositoryContent, topFolder: string
 };
 
 const options = [
-  ...["-c", "user.name=Sample", "-c", "user.email=sample@mossferry.test", "-c", "core.autocrlf=false"],
+  "-c",
+  "user.name=Sample",
+  "-c",
+  "user.email=sample@mossferry.test",
+  "-c",
+  "core.autocrlf=false",
   // Git would tidy up in the background, in a folder that is about to go.
-  ...["-c", "gc.auto=0", "-c", "maintenance.auto=false"],
+  "-c",
+  "gc.auto=0",
+  "-c",
+  "maintenance.auto=false",
 ];
 
 /** Whatever the person at this machine has set up for Git stays out of it. */

@@ -13,9 +13,20 @@ export interface BackendFetchOptions {
 /** The tables and functions that every route serves. */
 const restFailoverPaths = new RegExp(
   `^/rest/v1/(?:${[
-    ...["remote_agent_devices", "remote_agent_commands", "canvases", "nodes", "memories", "providers"],
-    ...["provider_secrets", "settings", "tombstones", "rpc/sync_revisions", "rpc/remote_agent_enqueue"],
-    ...["rpc/remote_agent_heartbeat", "rpc/remote_agent_claim", "rpc/remote_agent_claim_cancel"],
+    "remote_agent_devices",
+    "remote_agent_commands",
+    "canvases",
+    "nodes",
+    "memories",
+    "providers",
+    "provider_secrets",
+    "settings",
+    "tombstones",
+    "rpc/sync_revisions",
+    "rpc/remote_agent_enqueue",
+    "rpc/remote_agent_heartbeat",
+    "rpc/remote_agent_claim",
+    "rpc/remote_agent_claim_cancel",
     "rpc/remote_agent_finish",
   ].join("|")})$`,
 );

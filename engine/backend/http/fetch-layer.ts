@@ -10,7 +10,12 @@ export const fetchLayer =
     const { url, method, headers, signal, credentials, redirect, cache } = request;
     const body = new Uint8Array(await request.arrayBuffer());
     return await layer(url, {
-      ...{ method, headers, signal, credentials, redirect, cache },
+      method,
+      headers,
+      signal,
+      credentials,
+      redirect,
+      cache,
       body: body.length > 0 ? body : null,
     });
   };

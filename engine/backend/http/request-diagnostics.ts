@@ -73,7 +73,16 @@ export const redactRequestPath = (url: URL): string => {
 
 const harmlessPath = new RegExp(
   `^/(?:auth/v1/(?:health|token|oauth/token)|rest/v1/(?:${[
-    ...["push_devices", "canvases", "nodes", "memories", "providers", "provider_secrets", "settings", "tombstones"],
-    ...["remote_agent_devices", "remote_agent_commands", "rpc/sync_revisions"],
+    "push_devices",
+    "canvases",
+    "nodes",
+    "memories",
+    "providers",
+    "provider_secrets",
+    "settings",
+    "tombstones",
+    "remote_agent_devices",
+    "remote_agent_commands",
+    "rpc/sync_revisions",
   ].join("|")}))$`,
 );

@@ -32,7 +32,9 @@ const openAccount = async () => {
   const tokens = {
     refreshAccessToken: async () => {
       const body = new URLSearchParams({
-        ...{ grant_type: "refresh_token", client_id: oauthClientId, refresh_token: session.refresh_token },
+        grant_type: "refresh_token",
+        client_id: oauthClientId,
+        refresh_token: session.refresh_token,
       });
       const answer = await tokenFetch(`${backendBaseUrl}/auth/v1/oauth/token`, { method: "POST", body });
       if (!answer.ok) return null;

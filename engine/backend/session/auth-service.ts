@@ -74,7 +74,10 @@ export class AuthService {
     const store = retryingSecureStore(platform.secureStore);
     this.#sessions = new OAuthSessionManager(store, tokenBackend);
     this.#browserLogin = new BrowserLogin({
-      ...{ store, configurationError, backend: tokenBackend, native: platform.native },
+      store,
+      configurationError,
+      backend: tokenBackend,
+      native: platform.native,
       signIn: (tokens) => this.#sessions.setTokenResponse(tokens),
     });
     this.client = this.#backend.openClient(this.#activeTokens);

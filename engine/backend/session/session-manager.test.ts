@@ -36,8 +36,11 @@ const storeIn = (texts: Map<string, string>): SessionStore => ({
 
 const start = (store: SessionStore, now = Date.now): OAuthSessionManager =>
   new OAuthSessionManager(store, {
-    ...{ baseUrl: backendBaseUrl, apiKey: backendAnonKey, clientId: oauthClientId },
-    ...{ fetch: network.fetch, now },
+    baseUrl: backendBaseUrl,
+    apiKey: backendAnonKey,
+    clientId: oauthClientId,
+    fetch: network.fetch,
+    now,
   });
 
 const signIn = async (phone: OAuthSessionManager, account: Account) =>

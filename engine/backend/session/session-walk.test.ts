@@ -37,8 +37,11 @@ test.each([1, 2, 3, 4, 5, 6])(
 
     const start = (): OAuthSessionManager =>
       new OAuthSessionManager(world.store, {
-        ...{ baseUrl: backendBaseUrl, apiKey: backendAnonKey, clientId: oauthClientId },
-        ...{ fetch: world.fetch, now: Date.now },
+        baseUrl: backendBaseUrl,
+        apiKey: backendAnonKey,
+        clientId: oauthClientId,
+        fetch: world.fetch,
+        now: Date.now,
       });
     const { access_token, refresh_token } = await world.openSession(first, "legacy");
     world.texts.set(legacySessionKeys[1], JSON.stringify({ access_token, refresh_token, user: { id: first.id } }));

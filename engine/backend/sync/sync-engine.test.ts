@@ -26,8 +26,12 @@ const requestsOf = async (work: () => Promise<unknown>): Promise<readonly string
 
 const look = "POST rpc/sync_revisions";
 const cardRow = (id: string) => ({
-  ...{ id, canvas_id: "canvas", assistant_message: "Answer", status: "done" },
-  ...{ created_at: 1, updated_at: 1 },
+  id,
+  canvas_id: "canvas",
+  assistant_message: "Answer",
+  status: "done",
+  created_at: 1,
+  updated_at: 1,
 });
 const memoryRow = { id: "memory", content: "A fact", source_canvas_id: "canvas", created_at: 1, updated_at: 1 };
 const cardIds = ({ workspace }: SyncDevice) =>

@@ -18,8 +18,16 @@ test("a trace tells the stages and their times, and of an error only its kind", 
     { kind: "sync", id, event: "start", stage: "auth", elapsedMs: 0, stageElapsedMs: 0 },
     { kind: "sync", id, event: "stage", stage: "prepare-local", elapsedMs: 5, stageElapsedMs: 0 },
     {
-      ...{ kind: "sync", id, event: "failed", stage: "prepare-local", elapsedMs: 8, stageElapsedMs: 2, error: "Error" },
-      ...{ storageOperation: "read", storageCode: "osError", osStatus: -34018 },
+      kind: "sync",
+      id,
+      event: "failed",
+      stage: "prepare-local",
+      elapsedMs: 8,
+      stageElapsedMs: 2,
+      error: "Error",
+      storageOperation: "read",
+      storageCode: "osError",
+      osStatus: -34018,
     },
   ]);
 });

@@ -47,7 +47,11 @@ const openAiEvents = (items: readonly Event[]): readonly Event[] => {
     ...items.flatMap(({ texts = [], ...item }, output_index): readonly Event[] => [
       { type: "response.output_item.added", output_index, item },
       ...(texts as readonly string[]).map((delta) => ({
-        ...{ type: "response.output_text.delta", output_index, item_id: item.id, content_index: 0, delta },
+        type: "response.output_text.delta",
+        output_index,
+        item_id: item.id,
+        content_index: 0,
+        delta,
       })),
       { type: "response.output_item.done", output_index, item },
     ]),
@@ -56,7 +60,12 @@ const openAiEvents = (items: readonly Event[]): readonly Event[] => {
 };
 
 const openAiMessage = (id: string, ...texts: readonly string[]) => ({
-  ...{ type: "message", id, role: "assistant", status: "completed", content: [], texts },
+  type: "message",
+  id,
+  role: "assistant",
+  status: "completed",
+  content: [],
+  texts,
 });
 
 const openAiItems = [

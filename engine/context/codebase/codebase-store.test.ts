@@ -43,7 +43,10 @@ test.each([
   expect(codebase).toMatchObject({ kind: "online", source: `https://${address}`, available: true });
   expect(phases).toEqual(["connecting", "checking-snapshot", "cloning", "checking-readable", "finalizing"]);
   expect(await store.pathsForWorkspace(codebase.id)).toEqual([
-    ...["README.md", "bin/ferry", "src/timetable.ts", "src/渡轮.txt"],
+    "README.md",
+    "bin/ferry",
+    "src/timetable.ts",
+    "src/渡轮.txt",
   ]);
   const again = await importWithPhases(`https://${address}/`);
   expect(again).toEqual({ codebase, phases: ["connecting", "finalizing"] });

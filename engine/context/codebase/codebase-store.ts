@@ -203,8 +203,14 @@ export class CodebaseStore implements CodebaseReader {
   ): Promise<CodebaseWorkspace> {
     const totalBytes = files.reduce((sum, { size }) => sum + size, 0);
     const workspace: CodebaseWorkspace = {
-      ...{ id: newId(), name, kind: "online", source, revision },
-      ...{ createdAt: Date.now(), fileCount: files.length, totalBytes },
+      id: newId(),
+      name,
+      kind: "online",
+      source,
+      revision,
+      createdAt: Date.now(),
+      fileCount: files.length,
+      totalBytes,
     };
     try {
       for (const portion of slicesByWeight(files, ({ size }) => size + fileBytes, portionBytes)) {
@@ -249,7 +255,10 @@ export class CodebaseStore implements CodebaseReader {
 type TableNames = readonly (typeof tableNames)[number][];
 
 const toView = ({ id, name, kind, source, fileCount }: CodebaseWorkspace): CodebaseWorkspaceView => ({
-  ...{ id, name, kind, source },
+  id,
+  name,
+  kind,
+  source,
   available: fileCount > 0,
 });
 

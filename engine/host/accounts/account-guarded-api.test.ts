@@ -23,8 +23,10 @@ test("calls and results stay with the account that they were made for", async ()
   const { node, auth } = api;
   expect(api.node).toBe(node);
   expect([node.owner, await node.send("Hello"), "send" in node, "listen" in node]).toEqual([
-    ...["anna", "anna: Hello"],
-    ...[true, false],
+    "anna",
+    "anna: Hello",
+    true,
+    false,
   ]);
   const outcomes = Promise.allSettled([node.send("Hello"), node.fail(), auth.switchAccount()]);
   const stop = node.on();

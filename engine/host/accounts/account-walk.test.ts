@@ -92,14 +92,23 @@ test.each([1, 2, 3, 4])("no record of one account gets into another (walk %i)", 
     storageFailures = storageFailures > 0 ? 0 : pick([0.6, 0.8, 1]);
   };
   const actions: readonly (() => unknown)[] = [
-    ...[write, write, look, look, switchAccount, switchAccount, switchAccount, signIn, signIn],
+    write,
+    write,
+    look,
+    look,
+    switchAccount,
+    switchAccount,
+    switchAccount,
+    signIn,
+    signIn,
     () => api.auth.signOut(),
     () => chance(0.3) && api.auth.forgetAccount(pick(people).id),
     () => taps.length > 0 && phone.tap({ id: Math.floor(random() * 1e9), extra: pick(taps) }),
     () => vi.advanceTimersByTime(30_000),
     () => phone.setActive(chance(0.6)),
     () => phone.lockedDatabases.clear(),
-    ...[shakeStorage, shakeStorage],
+    shakeStorage,
+    shakeStorage,
   ];
 
   await phone.start();

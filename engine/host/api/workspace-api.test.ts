@@ -51,7 +51,11 @@ test("a message is on the account's other phones before its answer comes", async
   const photo = picked({ name: "boat.png", mediaType: "image/png", kind: "image", data: pngFile() });
   const paper = picked({ name: "boat.pdf", mediaType: "application/pdf", kind: "pdf", data: pdfFile(40) });
   const { nodeId } = await api.node.send({
-    ...{ canvasId: canvas.id, parentId: null, content: "What is this?", providerId, model },
+    canvasId: canvas.id,
+    parentId: null,
+    content: "What is this?",
+    providerId,
+    model,
     attachments: [photo, paper],
   });
   expect(permissionRequests()).toBe(1);

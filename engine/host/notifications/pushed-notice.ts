@@ -15,7 +15,10 @@ export const pushDataToNotice = (data: unknown): PushedNotice | null => {
   const id = kind === "input" ? requestId : `terminal:${nodeId}`;
   if (!kind || !isText(nodeId) || !isText(canvasId) || !isText(id)) return null;
   const notice: ConversationNotice = {
-    ...{ id, nodeId, canvasId, kind },
+    id,
+    nodeId,
+    canvasId,
+    kind,
     conversationMode: data.conversationMode === "codex" ? "codex" : "chat",
     originPlatform: data.originPlatform === "mobile" ? "mobile" : "desktop",
     ...(typeof body === "string" && { body }),

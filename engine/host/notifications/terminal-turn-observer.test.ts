@@ -4,12 +4,23 @@ import { TerminalTurnObserver } from "./terminal-turn-observer.ts";
 
 const startedAt = Date.now();
 const turn = (id: string, status: RemoteTurn["status"], more: Partial<RemoteTurn> = {}): RemoteTurn => ({
-  ...{ id, parentId: null, status, userMessage: "Ask", assistantMessage: "Done", reasoningMessage: "", error: null },
-  ...{ createdAt: startedAt - 1_000, ...more },
+  id,
+  parentId: null,
+  status,
+  userMessage: "Ask",
+  assistantMessage: "Done",
+  reasoningMessage: "",
+  error: null,
+  createdAt: startedAt - 1_000,
+  ...more,
 });
 const computer = (turns: readonly RemoteTurn[], engine?: RemoteCanvas["engine"]): readonly RemoteDevice[] => [
   {
-    ...{ id: "pc", name: "PC", epoch: "1", enabled: true, last_seen: new Date().toISOString() },
+    id: "pc",
+    name: "PC",
+    epoch: "1",
+    enabled: true,
+    last_seen: new Date().toISOString(),
     snapshot: { ready: true, canvases: [{ id: "canvas", engine, turns }] },
   },
 ];

@@ -69,7 +69,12 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
   const chat = new ChatEngine({ repo, ...context, memory, events, resolveProvider, models, platform });
   const deletions = new DeletionStager({ repository: repo, turns: chat, ...context });
   const sync = new SyncEngine({
-    ...{ repo, account, events, files: attachments, codebases, platform },
+    repo,
+    account,
+    events,
+    files: attachments,
+    codebases,
+    platform,
     onRemoteNotice: (notice) =>
       void attemptAction("发送远程通知", () => announceRemoteTurn({ repo, notifications }, notice)),
   });

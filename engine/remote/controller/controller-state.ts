@@ -41,7 +41,8 @@ export const createControllerState = (services: AgentServices): ControllerState 
     now,
     user,
     devices: new DeviceCache({
-      ...{ user, now },
+      user,
+      now,
       load: () => relay.devices(),
       onSignedOut: () => {
         pending.clear();

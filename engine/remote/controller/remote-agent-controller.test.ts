@@ -168,8 +168,13 @@ describe("a side chat", () => {
 
 describe("questions", () => {
   const ask = (more: Partial<RemoteQuestionSet> = {}): RemoteQuestionSet => ({
-    ...{ id: newId(), nodeId: scene.cardId, canvasId: scene.canvasId, mode: "codex", expiresAt: null },
-    ...{ questions: [{ id: "q", header: "", question: "Which branch?" }], ...more },
+    id: newId(),
+    nodeId: scene.cardId,
+    canvasId: scene.canvasId,
+    mode: "codex",
+    expiresAt: null,
+    questions: [{ id: "q", header: "", question: "Which branch?" }],
+    ...more,
   });
   const answers = { q: { answers: ["main"] } };
   const show = async (...questions: readonly RemoteQuestionSet[]) => {
@@ -237,8 +242,13 @@ test("a message to Claude Code speaks its language", async () => {
   const { nodeId } = await scene.send(scene.message("Fix it", more));
   expect(computer.ran).toMatchObject([
     {
-      ...{ action: "send", engine: "claude-code", nodeId: parentId, text: "Fix it", claudePermissionMode: "plan" },
-      ...{ settings: { model: "opus", effort: "high" }, goal: { objective: "Fix it" } },
+      action: "send",
+      engine: "claude-code",
+      nodeId: parentId,
+      text: "Fix it",
+      claudePermissionMode: "plan",
+      settings: { model: "opus", effort: "high" },
+      goal: { objective: "Fix it" },
     },
   ]);
   await world.until(controller.cancel(nodeId));

@@ -32,12 +32,25 @@ beforeEach(async () => {
 });
 
 const newCommand = (more: Partial<RemoteCommand> = {}): RemoteCommand => ({
-  ...{ id: newId(), deviceId: device, epoch, canvasId: newId(), nodeId: newId(), action: "send", text: "Hello" },
+  id: newId(),
+  deviceId: device,
+  epoch,
+  canvasId: newId(),
+  nodeId: newId(),
+  action: "send",
+  text: "Hello",
   ...more,
 });
 const file = (data: Uint8Array, more: object = {}): UploadableAttachment => ({
-  ...{ id: newId(), kind: "file", name: "notes.txt", mediaType: "application/octet-stream", sha256: "0".repeat(64) },
-  ...{ size: data.length, source: "memory", data, ...more },
+  id: newId(),
+  kind: "file",
+  name: "notes.txt",
+  mediaType: "application/octet-stream",
+  sha256: "0".repeat(64),
+  size: data.length,
+  source: "memory",
+  data,
+  ...more,
 });
 const sent = (path: string) => world.network.faults.received({ path }).length;
 

@@ -46,8 +46,13 @@ export class AgentScene {
   /** A message that goes on with the finished card. */
   message(content: string, more: Partial<AgentMessage> = {}): AgentMessage {
     return {
-      ...{ deliveryId: `delivery:${newId()}`, canvasId: this.canvasId, parentId: this.cardId, content },
-      ...{ model: "gpt-5.5-codex", execution: { type: "codex" }, ...more },
+      deliveryId: `delivery:${newId()}`,
+      canvasId: this.canvasId,
+      parentId: this.cardId,
+      content,
+      model: "gpt-5.5-codex",
+      execution: { type: "codex" },
+      ...more,
     };
   }
 

@@ -76,8 +76,13 @@ test("a sign-in is followed to its end, but not under a question, and takes neit
   await panel.answer({ items: servers });
   await wait(10_000);
   expect(panel.asked()).toEqual([
-    ...["list", "login archive", "login-status 7", "login-submit 7 http://localhost/?code=1"],
-    ...["login-status 7", "login-status 7", "reconnect all"],
+    "list",
+    "login archive",
+    "login-status 7",
+    "login-submit 7 http://localhost/?code=1",
+    "login-status 7",
+    "login-status 7",
+    "reconnect all",
   ]);
 });
 

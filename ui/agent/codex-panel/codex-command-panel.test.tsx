@@ -32,7 +32,9 @@ const asked = ({ requests }: { readonly requests: readonly CommandPanelRequest[]
   requests.map(({ action, target, content }) => [action, target, content].filter(Boolean).join(" "));
 
 const plugin = (id: string, more: object = {}) => ({
-  ...{ id, title: `The ${id}`, links: [{ label: "Page", url: "https://example.com" }] },
+  id,
+  title: `The ${id}`,
+  links: [{ label: "Page", url: "https://example.com" }],
   actions: [
     { label: `Install ${id}`, action: "install", target: id, confirm: "Sure?" },
     { label: `Stop ${id}`, action: "stop", target: id, confirm: `Stop ${id}?` },

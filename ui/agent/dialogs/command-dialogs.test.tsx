@@ -112,6 +112,8 @@ test("the status is that of this moment", () => {
   model.mockReturnValue("Sonnet");
   chooseCard("the same");
   expect(screen.getAllByRole("definition").map(({ textContent }) => textContent)).toEqual([
-    ...["Sonnet", "0", "Not available"],
+    "Sonnet",
+    "0",
+    "Not available",
   ]);
 });

@@ -34,7 +34,9 @@ const openPanel = () => {
   const sideChatClose = vi.fn(async () => undefined);
   vi.stubGlobal("api", {
     codex: {
-      ...{ sideChatOpen: call("open"), sideChatGet: call("get"), sideChatSend: call("send") },
+      sideChatOpen: call("open"),
+      sideChatGet: call("get"),
+      sideChatSend: call("send"),
       sideChatClose,
     },
   });
@@ -70,7 +72,8 @@ test("an older reading does not take a message back, and what fails can be sent 
   await answer(fresh);
   await refuse("Out of reach");
   expect([screen.getByRole("alert").textContent, screen.getByRole<HTMLTextAreaElement>("textbox").value]).toEqual([
-    ...["Out of reach", " And the third try? "],
+    "Out of reach",
+    " And the third try? ",
   ]);
   await press("Send");
   await answer({ ...fresh, busy: true, messages: [{ role: "user", text: "And the third try?" }] });

@@ -25,15 +25,35 @@ afterEach(() => {
 });
 
 const answered: Card = {
-  ...{ id: "card", canvasId: "canvas", parentId: null, createdAt: 1, position: null, size: null },
-  ...{ userMessage: "Why tides?", assistantMessage: "The moon.", reasoningMessage: "", attachments: [], sources: [] },
-  ...{ providerId: "own", model: "gpt-6-luna", status: "done", error: null, usage: null },
-  ...{ thinkingEnabled: false, historyImported: false },
+  id: "card",
+  canvasId: "canvas",
+  parentId: null,
+  createdAt: 1,
+  position: null,
+  size: null,
+  userMessage: "Why tides?",
+  assistantMessage: "The moon.",
+  reasoningMessage: "",
+  attachments: [],
+  sources: [],
+  providerId: "own",
+  model: "gpt-6-luna",
+  status: "done",
+  error: null,
+  usage: null,
+  thinkingEnabled: false,
+  historyImported: false,
 };
 const marks: TurnNodeData = {
   hasKeys: false,
-  ...{ onPath: false, isSelected: false, isFlagged: false, isNewlyCompleted: false, isLongPressDragging: false },
-  ...{ resized: false, hasParent: false, hasChildren: false },
+  onPath: false,
+  isSelected: false,
+  isFlagged: false,
+  isNewlyCompleted: false,
+  isLongPressDragging: false,
+  resized: false,
+  hasParent: false,
+  hasChildren: false,
 };
 
 const store = (fields: Partial<Card>): void =>

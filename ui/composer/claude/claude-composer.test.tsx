@@ -33,7 +33,11 @@ afterEach(() => {
 });
 
 const newestApp: ClaudeCodeState = {
-  ...{ available: true, tools: true, effort: true, liveInput: true, resumeQueue: true },
+  available: true,
+  tools: true,
+  effort: true,
+  liveInput: true,
+  resumeQueue: true,
   models: [
     { id: "claude-opus-5-5", name: "Opus", supportsFastMode: true },
     { id: "claude-sonnet-5-5", name: "Sonnet" },
@@ -98,9 +102,14 @@ test("a new session begins as it was chosen, and neither the next chat nor the n
   await press("Batch");
   await press("Send");
   expect(lastSent()).toMatchObject({
-    ...{ content: "/batch Tidy up", model: "claude-opus-5-5", parentId: null },
+    content: "/batch Tidy up",
+    model: "claude-opus-5-5",
+    parentId: null,
     execution: {
-      ...{ permissionMode: "manual", effort: "medium", fast: true, goal: false },
+      permissionMode: "manual",
+      effort: "medium",
+      fast: true,
+      goal: false,
       remoteTarget: { deviceId: "computer", directory: "/tides" },
     },
   });
@@ -299,7 +308,10 @@ test("whatever the computer has accepted for the next turn can be read and calle
   type("Tidy up");
   await press("Send");
   const pendingInputs = (["sending", "accepted"] as const).map((status) => ({
-    ...{ id: status, mode: "queue" as const, text: `Then ${status}`, status },
+    id: status,
+    mode: "queue" as const,
+    text: `Then ${status}`,
+    status,
   }));
   await after(() => computer.change(appStore.getState().selectedNodeId ?? "", { pendingInputs }), 3_000);
   expect(screen.getAllByRole("listitem").map(({ textContent }) => textContent)).toEqual([

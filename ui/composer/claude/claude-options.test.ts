@@ -10,7 +10,9 @@ const wishes: ClaudeSessionSettings = {
   fast: true,
 };
 const computer: ClaudeCodeState = {
-  ...{ available: true, tools: true, effort: true },
+  available: true,
+  tools: true,
+  effort: true,
   models: [
     { id: "claude-opus-5-5", name: "Opus 5.5", aliases: ["opus"], supportsFastMode: true },
     { id: "claude-sonnet-5-5", name: "Sonnet", supportsFastMode: true, supportedEffortLevels: ["low", "high"] },

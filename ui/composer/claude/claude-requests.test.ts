@@ -27,8 +27,18 @@ const lookAt = (claudeCode: ClaudeCodeState, newSession: boolean): void => {
   const device = sampleDevice({ id: newId(), epoch: newId() }, { claudeCode });
   const scope = { scope: "", device, directory: "/tides", existingSession: !newSession, online: true };
   const target: AgentTarget = {
-    ...{ engine: "claude-code", newSession, online: true, ready: true, device, directory: "/tides" },
-    ...{ canvas: null, settings: null, state: null, error: null, waiting: [], scope },
+    engine: "claude-code",
+    newSession,
+    online: true,
+    ready: true,
+    device,
+    directory: "/tides",
+    canvas: null,
+    settings: null,
+    state: null,
+    error: null,
+    waiting: [],
+    scope,
   };
   agentTargetStore.setState({ target });
 };

@@ -28,7 +28,9 @@ afterEach(() => {
 });
 
 const codexModel = {
-  ...{ id: "gpt-6-astra", displayName: "Astra", defaultReasoningEffort: "medium" },
+  id: "gpt-6-astra",
+  displayName: "Astra",
+  defaultReasoningEffort: "medium",
   supportedReasoningEfforts: ["low", "medium"],
   inputModalities: ["text", "image"],
 };

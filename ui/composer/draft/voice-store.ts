@@ -43,8 +43,11 @@ export interface VoiceConversation {
 }
 
 export const voiceStore = createStore<VoiceState>(() => ({
-  ...{ phase: "idle", muted: false, error: null },
-  ...{ conversation: null, dictation: "idle" },
+  phase: "idle",
+  muted: false,
+  error: null,
+  conversation: null,
+  dictation: "idle",
 }));
 
 export const useVoiceStore = <Selected>(selector: (state: VoiceState) => Selected): Selected =>

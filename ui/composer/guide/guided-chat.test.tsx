@@ -16,7 +16,11 @@ import { resetComposer } from "../reset-composer.ts";
 import { GuidedChat } from "./guided-chat.ts";
 
 const builtIn = (type: "openai" | "anthropic", ...models: string[]): Provider => ({
-  ...{ id: type, name: type, type, models, modelAliases: new Map() },
+  id: type,
+  name: type,
+  type,
+  models,
+  modelAliases: new Map(),
   ...({ baseUrl: "https://models.test", hasKey: true, enabled: true, managed: true } as const),
 });
 const favourite: ModelRef = { providerId: "anthropic", model: "claude-opus-5" };

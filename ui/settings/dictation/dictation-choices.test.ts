@@ -5,7 +5,8 @@ import { choiceValue, dictationGroups, settingForValue, storedChoice } from "./d
 
 const provider = (id: string, more: Partial<ProviderView>): ProviderView => ({
   ...sampleProvider({ id, name: id, type: "openai", baseUrl: null }),
-  ...{ managed: false, hasKey: true },
+  managed: false,
+  hasKey: true,
   ...more,
 });
 const groups = dictationGroups(

@@ -8,8 +8,15 @@ import { setLanguage } from "#engine/language/language-store.ts";
 import { UpdateSection } from "./update-section.tsx";
 
 const newer: UpdateInfo = {
-  ...{ platform: "android", installMode: "android-native", available: true, releaseUrl: "https://mossferry.test/" },
-  ...{ currentVersion: "1.8.2", latestVersion: "1.9.0", assetName: "a.apk", downloadUrl: "a", checksumUrl: "b" },
+  platform: "android",
+  installMode: "android-native",
+  available: true,
+  releaseUrl: "https://mossferry.test/",
+  currentVersion: "1.8.2",
+  latestVersion: "1.9.0",
+  assetName: "a.apk",
+  downloadUrl: "a",
+  checksumUrl: "b",
 };
 
 let info: UpdateInfo;

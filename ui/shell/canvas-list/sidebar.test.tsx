@@ -37,7 +37,15 @@ const resizeWindow = (innerWidth: number, innerHeight: number): void => {
 const show = async (props: Partial<SidebarProps> = {}): Promise<HTMLElement> => {
   render(
     <Profiler id="list" onRender={onRender}>
-      <Sidebar drawer mobileOpen inlineHidden={false} resizable={false} {...{ onClose, onOpenCard }} {...props} />
+      <Sidebar
+        drawer
+        mobileOpen
+        inlineHidden={false}
+        resizable={false}
+        onClose={onClose}
+        onOpenCard={onOpenCard}
+        {...props}
+      />
     </Profiler>,
   );
   await pass();

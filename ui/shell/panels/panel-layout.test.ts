@@ -8,7 +8,11 @@ const phone: Screen = { ...tablet, mobile: true };
 const iPad: Screen = { ...browser, platform: "ios", iPad: true };
 
 const atRest: PanelFlags = {
-  ...{ drawerOpen: false, sidebarHidden: false, detailVisible: false, settingsOpen: false, listLocked: false },
+  drawerOpen: false,
+  sidebarHidden: false,
+  detailVisible: false,
+  settingsOpen: false,
+  listLocked: false,
 };
 
 test.each<[string, Screen, Partial<PanelFlags>, Partial<PanelLayout>]>([

@@ -35,16 +35,26 @@ beforeEach(async () => {
 afterEach(cleanup);
 
 const harbour = {
-  ...{ id: "harbour", header: "Harbour", question: "From where?" },
+  id: "harbour",
+  header: "Harbour",
+  question: "From where?",
   options: ["North", "South"].map((label) => ({ label, description: "" })),
 };
 const days = {
-  ...{ id: "days", header: "Days", question: "When?", multiSelect: true },
+  id: "days",
+  header: "Days",
+  question: "When?",
+  multiSelect: true,
   options: ["Saturday", "Sunday"].map((label) => ({ label, description: "" })),
 };
 const name = { id: "name", header: "Name", question: "What is it called?" };
 const asked = (id: string, more: Partial<UserInputRequest> = {}): UserInputRequest => ({
-  ...{ id, nodeId: "moon", canvasId: "sea", mode: "codex", expiresAt: null, questions: [name] },
+  id,
+  nodeId: "moon",
+  canvasId: "sea",
+  mode: "codex",
+  expiresAt: null,
+  questions: [name],
   ...more,
 });
 
@@ -199,7 +209,10 @@ test("an answer that comes after the wait is queued, until the question expires"
   await pass(6_000);
   // It can still be copied.
   expect([title(), fields()[0]?.value, fields()[0]?.matches(":disabled"), fields()[0]?.readOnly]).toEqual([
-    ...["Codex · Unanswered", "Heron", false, true],
+    "Codex · Unanswered",
+    "Heron",
+    false,
+    true,
   ]);
 
   // A computer that takes nothing any more must not keep the dialog open.

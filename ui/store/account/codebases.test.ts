@@ -10,7 +10,10 @@ import { messageSaying, openHeldEngine } from "../testing/held-engine.ts";
 import { importOnlineCodebase, removeCodebase } from "./codebases.ts";
 
 const codebaseNamed = (id: string): CodebaseWorkspaceView => ({
-  ...{ id, name: id, kind: "online", source: `https://github.com/tidewater/${id}` },
+  id,
+  name: id,
+  kind: "online",
+  source: `https://github.com/tidewater/${id}`,
   available: true,
 });
 const [ferry, tide] = [codebaseNamed("ferry"), codebaseNamed("tide")];

@@ -19,7 +19,10 @@ export const sentCard = (nodeId: string, { attachments = [], ...request }: Messa
   position: null,
   size: null,
   attachments: attachments.map(({ id, name, mediaType, kind, size }) => ({
-    ...{ id, name, mediaType, size },
+    id,
+    name,
+    mediaType,
+    size,
     // Cards know no other kind of plain files. Those for an agent become a part of the message on its computer.
     kind: kind === "file" ? "text" : kind,
   })),

@@ -25,8 +25,13 @@ const beginTurn = async () => {
 };
 
 const done = (nodeId: string, assistantMessage: string): NodeDoneEvent => ({
-  ...{ nodeId, canvasId: "sea", parentId: "moon" },
-  ...{ assistantMessage, reasoningMessage: "", usage: null, sources: [] },
+  nodeId,
+  canvasId: "sea",
+  parentId: "moon",
+  assistantMessage,
+  reasoningMessage: "",
+  usage: null,
+  sources: [],
 });
 
 const counting = (from: number, count: number): string =>

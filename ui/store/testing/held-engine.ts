@@ -49,7 +49,9 @@ export const messageSaying = (content: string) => ({ content, providerId: "own",
 
 /** A message for the agent on the computer. */
 export const taskSaying = (content: string) => ({
-  ...{ content, providerId: codexAgentProviderId, model: "model" },
+  content,
+  providerId: codexAgentProviderId,
+  model: "model",
   execution: { type: "codex" } as const,
 });
 

@@ -104,7 +104,9 @@ const showActivities = async (agent: Agent): Promise<void> => {
   const { activities } = agent.turn;
   activities.push({ id: "declined", kind: "command", title: "rm -r docs", status: "declined" });
   activities.push({
-    ...{ id: "codex:connection", kind: "tool", status: "running" },
+    id: "codex:connection",
+    kind: "tool",
+    status: "running",
     title: "Connection interrupted; retrying",
   });
   await agent.say("正在压缩上下文 / Compacting context");

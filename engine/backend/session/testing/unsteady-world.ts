@@ -47,7 +47,9 @@ export const createUnsteadyWorld = (
 
   const world: UnsteadyWorld = {
     isCalm: false,
-    ...{ texts, refused, faults },
+    texts,
+    refused,
+    faults,
 
     store: {
       getItem: async (key) => {

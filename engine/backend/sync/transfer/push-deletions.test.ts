@@ -17,7 +17,10 @@ beforeEach(() => {
 afterEach(() => clock.mockRestore());
 
 const deletion = (id: string, deletedAt = 5, entity: SyncedEntity = "canvases"): Tombstone => ({
-  ...{ entity, id, deletedAt, queued: true },
+  entity,
+  id,
+  deletedAt,
+  queued: true,
 });
 const canvas = (id: string, updated_at: number) => ({ id, title: id, created_at: 1, updated_at });
 const remote = (id: string, deleted_at: number) => ({ entity: "canvases", entity_id: id, deleted_at });
@@ -28,13 +31,19 @@ test("a deletion takes what is not newer than the latest word on it", async () =
   const account = await openAccount(cloud);
   await account.insert(
     "canvases",
-    ...[canvas("gone", 5), canvas("changed since", 6), canvas("deleted later", 8), canvas('"quoted", (id)', 1)],
+    canvas("gone", 5),
+    canvas("changed since", 6),
+    canvas("deleted later", 8),
+    canvas('"quoted", (id)', 1),
   );
   await account.insert("tombstones", remote("gone", 3), remote("deleted later", 9));
   await account.insert("settings", { key: "theme", value: "1", updated_at: 1 });
   const device = await account.openDevice({
     tombstones: [
-      ...[deletion("gone"), deletion("changed since"), deletion("deleted later"), deletion('"quoted", (id)')],
+      deletion("gone"),
+      deletion("changed since"),
+      deletion("deleted later"),
+      deletion('"quoted", (id)'),
       deletion("theme", 5, "settings"),
     ],
   });
@@ -45,7 +54,11 @@ test("a deletion takes what is not newer than the latest word on it", async () =
   expect(await account.read("settings")).toEqual([]);
   const times = (await account.read("tombstones")).map((row) => [row.entity_id, row.deleted_at]);
   expect(Object.fromEntries(times)).toEqual({
-    ...{ gone: 5, "changed since": 5, "deleted later": 9, '"quoted", (id)': 5, theme: 5 },
+    gone: 5,
+    "changed since": 5,
+    "deleted later": 9,
+    '"quoted", (id)': 5,
+    theme: 5,
   });
 
   await clearStaleRemoteTombstones(device.session, [

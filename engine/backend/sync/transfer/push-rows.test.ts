@@ -24,7 +24,13 @@ const queued = (entity: SyncedEntity, ...ids: readonly string[]): readonly Outbo
 const waiting = async (device: Device) => (await device.state()).outbox.map(({ id }) => id);
 
 const cloudRow = (id: string, { status = "done", error = null, updatedAt = 1 }: Partial<Node> = {}) => ({
-  ...{ id, canvas_id: "canvas", status, error, assistant_message: "cloud", created_at: 1, updated_at: updatedAt },
+  id,
+  canvas_id: "canvas",
+  status,
+  error,
+  assistant_message: "cloud",
+  created_at: 1,
+  updated_at: updatedAt,
 });
 
 test("a card reaches the cloud when it is later, but never unfinished over a finished one", async () => {

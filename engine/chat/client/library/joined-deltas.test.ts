@@ -42,8 +42,14 @@ test("texts stay apart and keep what the vendor says of them, and a failure lose
   const providerMetadata = { vendor: { signature: "signed" } };
   const cut = new Error("The connection was cut");
   const parts = [
-    ...[thought("Hm"), { ...thought(","), providerMetadata }, thought(" tides")],
-    ...[text("The"), text("A", "other"), text(" sea", "other"), text(" rises", "other"), cut],
+    thought("Hm"),
+    { ...thought(","), providerMetadata },
+    thought(" tides"),
+    text("The"),
+    text("A", "other"),
+    text(" sea", "other"),
+    text(" rises", "other"),
+    cut,
   ];
   expect(await pass(...parts.map((part, at) => [at, part] as const))).toEqual([
     [0, thought("Hm")],

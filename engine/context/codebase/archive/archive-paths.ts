@@ -14,9 +14,35 @@ export const sanitizeZipPath = (name: string): string => {
 
 /** What tools have made or loaded, and what they keep to themselves. */
 const skippedDirectoryNames: ReadonlySet<string> = new Set([
-  ...[".cache", ".aws", ".azure", ".git", ".gnupg", ".gradle", ".hg", ".idea", ".mypy_cache", ".next", ".nuxt"],
-  ...[".output", ".pytest_cache", ".ssh", ".svn", ".turbo", ".venv", ".vercel", ".vscode", "__pycache__", "build"],
-  ...["coverage", "deriveddata", "dist", "node_modules", "out", "pods", "target", "vendor"],
+  ".cache",
+  ".aws",
+  ".azure",
+  ".git",
+  ".gnupg",
+  ".gradle",
+  ".hg",
+  ".idea",
+  ".mypy_cache",
+  ".next",
+  ".nuxt",
+  ".output",
+  ".pytest_cache",
+  ".ssh",
+  ".svn",
+  ".turbo",
+  ".venv",
+  ".vercel",
+  ".vscode",
+  "__pycache__",
+  "build",
+  "coverage",
+  "deriveddata",
+  "dist",
+  "node_modules",
+  "out",
+  "pods",
+  "target",
+  "vendor",
 ]);
 
 /** Keys and passwords are to reach no model. */

@@ -55,7 +55,9 @@ test("a model is told of the codebase, and offered three tools that know no othe
 
 test("lists folders and files, as deep as asked", async () => {
   expect(await call("list_files", { path: "./src/" })).toEqual({
-    ...{ workspace: "ferry", path: "src", truncated: false },
+    workspace: "ferry",
+    path: "src",
+    truncated: false,
     entries: ["dir  src/lib", "dir  src/lib/deep", "file src/main.c"],
   });
   expect(await call("list_files", { depth: 1 })).toMatchObject({
@@ -89,13 +91,18 @@ test("finds lines, in one case or both, everywhere or in one place", async () =>
 
 test("reads lines with their numbers", async () => {
   expect(await call("read_file", { path: "thousand.txt", start_line: 98, end_line: 100 })).toEqual({
-    ...{ workspace: "ferry", path: "thousand.txt", startLine: 98, endLine: 100, totalLines: 1_000 },
+    workspace: "ferry",
+    path: "thousand.txt",
+    startLine: 98,
+    endLine: 100,
+    totalLines: 1_000,
     content: " 98 | line 98\n 99 | line 99\n100 | line 100",
     truncated: false,
   });
   expect(await call("read_file", { path: "thousand.txt" })).toMatchObject({ endLine: 200, truncated: false });
   expect(await call("read_file", { path: "thousand.txt", start_line: 100, end_line: 900 })).toMatchObject({
-    ...{ startLine: 100, endLine: 499 },
+    startLine: 100,
+    endLine: 499,
     truncated: true,
   });
   const wide = await call("read_file", { path: "wide.txt", end_line: 400 });

@@ -38,7 +38,11 @@ export const readFile = async ({ workspace, given, reader, checkWanted }: ToolCa
     .map((line, index) => `${String(startLine + index).padStart(width)} | ${line}`)
     .join("\n");
   return {
-    ...{ workspace: workspace.name, path, startLine, endLine, totalLines },
+    workspace: workspace.name,
+    path,
+    startLine,
+    endLine,
+    totalLines,
     content: content.slice(0, maxReadChars),
     truncated: endLine < askedEnd || content.length > maxReadChars,
   };

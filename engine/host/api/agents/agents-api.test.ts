@@ -52,8 +52,13 @@ const begin = async (content: string): Promise<{ readonly canvasId: string; read
   const { id: canvasId } = await api.canvas.create("Tides");
   const remoteTarget = { deviceId: device.id, epoch: device.epoch, directory: projectPath };
   const { nodeId } = await api.node.send({
-    ...{ canvasId, parentId: null, content, providerId: codexAgentProviderId, model: "gpt-5.5-codex" },
-    ...{ deliveryId: `delivery:${newId()}`, execution: { type: "codex", remoteTarget } },
+    canvasId,
+    parentId: null,
+    content,
+    providerId: codexAgentProviderId,
+    model: "gpt-5.5-codex",
+    deliveryId: `delivery:${newId()}`,
+    execution: { type: "codex", remoteTarget },
   });
   return { canvasId, nodeId };
 };

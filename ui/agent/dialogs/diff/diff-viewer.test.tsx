@@ -58,7 +58,10 @@ test("a file shows what there is of it, with its marks and both line numbers", (
   screen.getByText("This file is too large for a complete preview.");
   const region = screen.getByRole("region", { name: "Line-by-line changes" });
   expect([...region.querySelectorAll(".diff-line:not(.is-measure)")].map(({ textContent }) => textContent)).toEqual([
-    ...["11  ", "2−low", "2+high", "·No newline at end of file"],
+    "11  ",
+    "2−low",
+    "2+high",
+    "·No newline at end of file",
   ]);
 });
 

@@ -37,7 +37,12 @@ test("pages lead back the way they came, in the list and in each session", async
   screen.getByText("0–0 records");
   await press("Back to sessions");
   expect(requests.map(({ kind, offset }) => `${kind} ${offset}`)).toEqual([
-    ...["sessions 0", "sessions 20", "sessions 45", "sessions 20", "session 0", "sessions 20"],
+    "sessions 0",
+    "sessions 20",
+    "sessions 45",
+    "sessions 20",
+    "session 0",
+    "sessions 20",
   ]);
 });
 

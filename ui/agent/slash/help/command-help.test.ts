@@ -19,7 +19,8 @@ test("each agent has its own help for a command that both have", () => {
 test("the app's own texts take the place of others, but English ones of the computer stay", () => {
   const doctor = { name: "doctor", description: "Mine", note: "Mine" };
   expect(attachCommandHelp(doctor, "claude-code", english)).toMatchObject({
-    ...{ summary: "Diagnose setup issues", note: undefined },
+    summary: "Diagnose setup issues",
+    note: undefined,
     description: "Check the installation and setup of Claude Code",
   });
   const synced = { name: "design-sync", description: "Sync", argumentHint: "[hint]" };

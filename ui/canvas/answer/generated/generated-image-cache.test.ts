@@ -16,7 +16,8 @@ test("the images used last are kept, as many as there is room for", async () => 
   await load("large", large);
   await load("larger", `${large}b`);
   expect([getCachedImage("16"), getCachedImage("large"), getCachedImage("larger")?.length]).toEqual([
-    ...[undefined, undefined],
+    undefined,
+    undefined,
     large.length + 1,
   ]);
   expect(await load("largest", large + large)).toBe(large + large);

@@ -46,7 +46,7 @@ test("a picture that does not come is asked for three more times, and again by h
   };
   await pass(0);
   expect([await askedAfter(1_999), await askedAfter(1), await askedAfter(4_000), await askedAfter(8_000)]).toEqual([
-    ...[1, 2, 3, 4],
+    1, 2, 3, 4,
   ]);
   expect(await askedAfter(60_000)).toBe(4);
   expect(document.body.textContent).toBe("tide.png · The computer is offline · Image unavailable · Retry");

@@ -6,7 +6,9 @@ const titleOf = (marker: object): string => `${imageMarkerPrefix}${encodeURIComp
 const revision = { version: 1, output: "/b.png", inputs: ["/a.png"], relationship: "revision" };
 
 const image = (name: string, revises?: string, alt = "Generated image"): WrittenImage<string> => ({
-  ...{ node: name, url: `/${name}.png`, alt },
+  node: name,
+  url: `/${name}.png`,
+  alt,
   title: revises && titleOf({ ...revision, output: `/${name}.png`, inputs: [`/${revises}.png`] }),
 });
 

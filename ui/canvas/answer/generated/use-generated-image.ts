@@ -32,8 +32,11 @@ export const useGeneratedImage = (nodeId: string, source: string): GeneratedImag
   const cardStatus = useAppStore(({ nodes }) => nodes.get(nodeId)?.status);
   const cacheKey = JSON.stringify([nodeId, source, cardStatus]);
   const [progress, setProgress] = useState<Progress>(() => ({
-    ...{ image: getCachedImage(cacheKey) ?? null, isLoading: true, failure: null },
-    ...{ retries: 0, attempt: 0 },
+    image: getCachedImage(cacheKey) ?? null,
+    isLoading: true,
+    failure: null,
+    retries: 0,
+    attempt: 0,
   }));
   const { image, isLoading, retries, attempt } = progress;
 

@@ -118,50 +118,70 @@ const endings: readonly Ending[] = [
   { ending: "an end before the permission", in: "permission", end: ({ finish }) => finish.abort() },
   { ending: "a stop before the permission", in: "permission", end: stopVoice },
   {
-    ...{ ending: "an older computer", in: "connecting", answer: saying() },
+    ending: "an older computer",
+    in: "connecting",
+    answer: saying(),
     told: "Update the execution computer to support voice.",
   },
   {
-    ...{ ending: "a Codex that cannot talk", in: "connecting", answer: saying({ state: "error" }) },
+    ending: "a Codex that cannot talk",
+    in: "connecting",
+    answer: saying({ state: "error" }),
     told: "Voice unavailable for this Codex account or version.",
   },
   {
-    ...{ ending: "a Codex that says why", in: "connecting", answer: saying({ state: "error", error: "No credit" }) },
+    ending: "a Codex that says why",
+    in: "connecting",
+    answer: saying({ state: "error", error: "No credit" }),
     told: "No credit",
   },
   {
-    ...{ ending: "an answer that is none", in: "connecting", answer: saying({ sdp: "secret" }) },
+    ending: "an answer that is none",
+    in: "connecting",
+    answer: saying({ sdp: "secret" }),
     told: "Unable to create a voice connection.",
   },
   { ending: "no connection in a minute", in: "connecting", afterMs: 60_000, told: "Voice connection timed out." },
   { ending: "an end before the connection", in: "connecting", end: ({ finish }) => finish.abort() },
   {
-    ...{ ending: "a computer out of reach", in: "active", afterMs: 2_000, told: "Offline" },
+    ending: "a computer out of reach",
+    in: "active",
+    afterMs: 2_000,
+    told: "Offline",
     end: () => {
       computer = () => Promise.reject(new Error("Offline"));
     },
   },
   {
-    ...{ ending: "a relay out of reach", in: "active", afterMs: 2_000, told: "Voice connection ended." },
+    ending: "a relay out of reach",
+    in: "active",
+    afterMs: 2_000,
+    told: "Voice connection ended.",
     end: () => {
       const error = Object.assign(new Error("Retry the operation"), { name: "RemoteAgentConnectionError" });
       computer = () => Promise.reject(error);
     },
   },
   {
-    ...{ ending: "the computer's end", in: "active", afterMs: 2_000 },
+    ending: "the computer's end",
+    in: "active",
+    afterMs: 2_000,
     end: () => {
       computer = saying({ state: "closed" });
     },
   },
   {
-    ...{ ending: "a headset pulled out", in: "active", told: "Microphone disconnected." },
+    ending: "a headset pulled out",
+    in: "active",
+    told: "Microphone disconnected.",
     end: () => track.dispatchEvent(new Event("ended")),
   },
   { ending: "a stop", in: "active", end: stopVoice },
   { ending: "a stop during the last words", in: "ending", end: stopVoice },
   ...(["connecting", "active", "ending"] as const).map((phase) => ({
-    ...{ ending: `a line that breaks while ${phase}`, in: phase, told: "Voice connection ended." },
+    ending: `a line that breaks while ${phase}`,
+    in: phase,
+    told: "Voice connection ended.",
     end: () => FakePeer.current.become("disconnected"),
   })),
 ];
@@ -243,6 +263,9 @@ test("the computer hears when all is quiet again, and a mute or a dictation keep
     return track.enabled;
   };
   expect([{ muted: true }, { muted: false }, { dictation: "recording" }, { dictation: "idle" }].map(enabled)).toEqual([
-    ...[false, true, false, true],
+    false,
+    true,
+    false,
+    true,
   ]);
 });

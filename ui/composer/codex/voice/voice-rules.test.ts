@@ -71,7 +71,11 @@ test("a voice has ended after a second of silence and what the buffer holds back
       seconds * 1_000,
     );
   expect([idleAt(0, 1), idleAt(1, 2), idleAt(2.4, 2), idleAt(2.5, 2), idleAt(3, 2, 0.1)]).toEqual([
-    ...[false, false, false, true, false],
+    false,
+    false,
+    false,
+    true,
+    false,
   ]);
   expect([idleAt(4.4, 2), idleAt(4.5, 2)]).toEqual([false, true]);
   playout.reset();

@@ -23,8 +23,13 @@ export const activityInputs = (state: AppState) => {
   const { nodes, completionSummaries, remoteActivitySummaries, canvases, currentCanvasId } = state;
   const { unreadNodeCanvasIds, settings } = state;
   return {
-    ...{ nodes, completionSummaries, remoteActivitySummaries, canvases, currentCanvasId },
-    ...{ unreadNodeCanvasIds, settings },
+    nodes,
+    completionSummaries,
+    remoteActivitySummaries,
+    canvases,
+    currentCanvasId,
+    unreadNodeCanvasIds,
+    settings,
   };
 };
 type ActivityInputs = ReturnType<typeof activityInputs>;
@@ -89,7 +94,10 @@ const unlistedCards = (
     if (card.canvasId === currentCanvasId && !nodes.has(nodeId) && !remoteActivitySummaries.has(nodeId)) return [];
     const kind = card.status === "cancelled" || card.status === "error" ? card.status : "done";
     return {
-      ...{ id: `${nodeId === replyId ? "done" : "flagged"}:${nodeId}`, nodeId, canvasId: card.canvasId, kind },
+      id: `${nodeId === replyId ? "done" : "flagged"}:${nodeId}`,
+      nodeId,
+      canvasId: card.canvasId,
+      kind,
       receivedAt: card.createdAt ?? 0,
       read: !unread.has(nodeId),
       promptPreview: clip(card.userMessage),

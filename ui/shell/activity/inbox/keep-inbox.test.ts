@@ -25,7 +25,11 @@ const settle = async (): Promise<void> => {
 };
 const failures = () => inbox.getState().items.filter(({ kind }) => kind === "error");
 const notice = (nodeId: string, more: Partial<InboxNotice> = {}): InboxNotice => ({
-  ...{ id: `terminal:${nodeId}`, nodeId, canvasId: "sea", kind: "error", receivedAt: 1 },
+  id: `terminal:${nodeId}`,
+  nodeId,
+  canvasId: "sea",
+  kind: "error",
+  receivedAt: 1,
   ...more,
 });
 

@@ -70,7 +70,11 @@ test("a question sounds once: not again in the app when the system has told of i
   resetActivityState();
   const tell = listen();
   const asked = (id: string): UserInputRequest => ({
-    ...{ id, nodeId: "moon", canvasId: "sea", mode: "codex", expiresAt: null },
+    id,
+    nodeId: "moon",
+    canvasId: "sea",
+    mode: "codex",
+    expiresAt: null,
     questions: [{ id: "harbour", header: "Harbour", question: "From where?" }],
   });
   tell({ id: "told", nodeId: "moon", canvasId: "sea", kind: "input", showToast: false, playSound: false });

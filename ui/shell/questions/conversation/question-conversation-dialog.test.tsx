@@ -13,8 +13,11 @@ let engine: HeldEngine;
 const open = async (count: number, lost = 0): Promise<void> => {
   const turns = Array.from({ length: count }, (_, index) =>
     sampleNode({
-      ...{ id: `turn ${index}`, canvasId: "sea", parentId: index > 0 ? `turn ${index - 1}` : null },
-      ...{ userMessage: `Question ${index}`, createdAt: index },
+      id: `turn ${index}`,
+      canvasId: "sea",
+      parentId: index > 0 ? `turn ${index - 1}` : null,
+      userMessage: `Question ${index}`,
+      createdAt: index,
     }),
   );
   engine = await openHeldEngine({ canvases: [sampleCanvas({ id: "sea" })], nodes: turns.slice(lost) });

@@ -20,7 +20,8 @@ export const addDroppedFiles = (request: Asking, files: readonly File[]): Promis
     assertFit(request, files);
     const read = await Promise.all(
       files.map(async (file) => ({
-        ...{ name: file.name, mediaType: file.type },
+        name: file.name,
+        mediaType: file.type,
         data: new Uint8Array(await file.arrayBuffer()),
       })),
     );

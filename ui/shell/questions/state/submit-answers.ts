@@ -66,7 +66,11 @@ const record = async (request: UserInputRequest, questionActivity: QuestionActiv
   const { settings } = appStore.getState();
   const listed = activityInboxStore.getState().items.find((item) => item.id === id);
   const notice: InboxNotice = {
-    ...{ id, nodeId, canvasId, kind: "input", receivedAt: listed?.receivedAt ?? Date.now() },
+    id,
+    nodeId,
+    canvasId,
+    kind: "input",
+    receivedAt: listed?.receivedAt ?? Date.now(),
     questionPreview: questionPreviewText(request),
     questionActivity,
   };
