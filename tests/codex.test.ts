@@ -31,6 +31,8 @@ test.each([
   await page.locator(".composer-queue").getByText("appending to current turn").waitFor();
   await button("Stop current execution and continue pending appends first").click();
 
+  // Between the two turns the button says "Send" too.
+  await answer.locator(".detail-question", { hasText: "Mind the wind" }).waitFor();
   await button("Send").waitFor();
   computer.misbehave({ refusal: "The disk is full" });
   await message.fill("Sweep the deck");
