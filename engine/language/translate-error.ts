@@ -1,4 +1,4 @@
-import { messageOf, requestTimedOut, secureStorageFailures } from "#engine/shared/errors.ts";
+import { accountChangedFailure, messageOf, requestTimedOut, secureStorageFailures } from "#engine/shared/errors.ts";
 import type { FailureTable } from "#engine/shared/failures.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 import { accountFailures } from "./failures/account-failures.ts";
@@ -29,7 +29,7 @@ const failureTables: readonly FailureTable[] = [
   providerFailures,
   remoteFailures,
   secureStorageFailures,
-  { requestTimedOut },
+  { accountChangedFailure, requestTimedOut },
   syncFailures,
   turnFailures,
   updateFailures,

@@ -3,6 +3,17 @@ import { type Failure, failureText } from "./failures.ts";
 /** For a task that had a time limit and no words of its own. */
 export const requestTimedOut = ["Request timed out", "请求超时，请检查网络后重试"] as const satisfies Failure;
 
+export const accountChangedFailure = ["Account changed", "账号已切换"] as const satisfies Failure;
+
+/** The account changed while something was under way for the earlier one. Whoever comes back may go on with it. */
+export class AccountChangedError extends Error {
+  override readonly name = "AccountChangedError";
+
+  constructor(message = failureText(accountChangedFailure)) {
+    super(message);
+  }
+}
+
 /** The local data may not be bound to the account that asks for it. */
 export class SessionBindingRejectedError extends Error {
   override readonly name = "SessionBindingRejectedError";

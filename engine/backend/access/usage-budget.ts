@@ -1,6 +1,5 @@
-import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
-import { createError } from "#engine/shared/failures.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import { type PlainObject, plainObjectFrom } from "#engine/shared/plain-data.ts";
 import { withoutSlash } from "../http/backend-routes.ts";
 import { fetchWithTimeout } from "../http/fetch-guards.ts";
@@ -22,6 +21,11 @@ export interface BudgetAccount {
   accessToken(): Promise<string>;
 }
 
+/** The backend has no such service yet. */
+export class NoUsageServiceError extends Error {
+  override readonly name = "NoUsageServiceError";
+}
+
 const timeout = 10_000;
 
 export const fetchUsageBudget = async (
@@ -32,16 +36,15 @@ export const fetchUsageBudget = async (
   const userId = await account.userId();
   if (!userId) throw new Error("Sign in to view usage");
   const token = await account.accessToken();
-  if ((await account.userId()) !== userId) throw createError(accountFailures.accountChanged);
+  if ((await account.userId()) !== userId) throw new AccountChangedError();
 
   const url = `${withoutSlash(baseUrl)}/functions/v1/model-proxy/budget`;
   const headers = { ...clientHeaders, authorization: `Bearer ${token}` };
   const response = await fetchWithTimeout(send, timeout)(url, { headers, cache: "no-store" });
-  if (response.status === 404) throw new Error("Usage service not deployed");
+  if (response.status === 404) throw new NoUsageServiceError("Usage service not deployed");
   const budget = response.ok && plainObjectFrom(await response.text());
   if (!budget) throw new Error("Usage unavailable");
-  if (budget.userId !== userId || (await account.userId()) !== userId)
-    throw createError(accountFailures.accountChanged);
+  if (budget.userId !== userId || (await account.userId()) !== userId) throw new AccountChangedError();
   if (!isUsageBudget(budget)) throw new Error("Invalid usage amounts");
   return budget;
 };

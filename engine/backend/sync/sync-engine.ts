@@ -1,10 +1,10 @@
-import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { syncFailures } from "#engine/language/failures/sync-failures.ts";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
 import { writeSyncDiagnostic } from "#engine/platform/diagnostics.ts";
 import type { Platform } from "#engine/platform/platform.ts";
 import { timeoutSignal } from "#engine/shared/async.ts";
 import { clientVersion } from "#engine/shared/build-settings.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { EventHub } from "#engine/shared/event-hub.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
@@ -347,7 +347,7 @@ export class SyncEngine {
 
   async #reportIncident(owner: string, device: string, report: SyncIncidentReport): Promise<void> {
     const session = await this.#connection.openSession(owner);
-    if (!session) throw createError(accountFailures.accountChanged);
+    if (!session) throw new AccountChangedError();
     const request = session.client.rpc("report_sync_incident", {
       p_owner: owner,
       p_device: device,

@@ -1,5 +1,4 @@
-import { accountFailures } from "#engine/language/failures/account-failures.ts";
-import { createError } from "#engine/shared/failures.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import type { BackendClient } from "../http/backend-client.ts";
 
@@ -14,7 +13,7 @@ export interface SyncSession {
 
 /** Asked for after every wait, before anything is changed here or in the cloud. */
 export const requireCurrent = async (session: Pick<SyncSession, "isCurrent">): Promise<void> => {
-  if (!(await session.isCurrent())) throw createError(accountFailures.accountChanged);
+  if (!(await session.isCurrent())) throw new AccountChangedError();
 };
 
 /** The account that a workspace syncs for. */

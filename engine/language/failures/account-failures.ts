@@ -96,7 +96,6 @@ export const accountFailures = {
     "A Supabase anon key is required to refresh this legacy session",
     "刷新旧版登录会话需要 Supabase anon key",
   ],
-  accountChanged: ["Account changed", "账号已切换"],
   profileOfOtherAccount: ["Account profile ownership mismatch", "本机数据属于另一个账号"],
   profileInvalid: ["Invalid account profile", "账号数据标识无效"],
 } as const satisfies FailureTable;

@@ -1,3 +1,5 @@
+import { AccountChangedError } from "#engine/shared/errors.ts";
+
 /** Who is signed in. It may be somebody else after every wait, and is therefore asked for again and again. */
 export class AgentUser {
   readonly #read: () => Promise<string | null>;
@@ -26,7 +28,7 @@ export class AgentUser {
     return id;
   }
 
-  async requireSame(id: string, message = "Account changed"): Promise<void> {
-    if ((await this.id()) !== id) throw new Error(message);
+  async requireSame(id: string, message?: string): Promise<void> {
+    if ((await this.id()) !== id) throw new AccountChangedError(message);
   }
 }

@@ -244,8 +244,8 @@ test("a message that takes too long to prepare is not sent any more", async () =
 });
 
 /**
- * At each moment at which the phone looks who is signed in, it is somebody else from then on. Whoever comes back and sends
- * the message again must find it run once.
+ * At each moment at which the phone looks who is signed in, it is somebody else from then on. Whoever comes back finds the
+ * message still on its way: sent again, it goes on and runs once.
  */
 test("a switch of accounts at any moment ends the sending, and the message runs once", async () => {
   const { phone, userId } = scene;
@@ -255,12 +255,13 @@ test("a switch of accounts at any moment ends the sending, and the message runs 
   for (let isOver = false; !isOver; ) {
     moment += 1;
     const text = `Message ${moment}`;
+    const message = scene.message(text);
     let left = moment;
     phone.readUser = () => {
       left -= 1;
       return left < 0 ? other : userId;
     };
-    const failure = await scene.send(text).then(
+    const failure = await scene.send(message).then(
       () => null,
       (error: Error) => error.message,
     );
@@ -270,7 +271,7 @@ test("a switch of accounts at any moment ends the sending, and the message runs 
     await world.pass(3_000);
     expect(faults.received(), text).toHaveLength(length);
     phone.readUser = () => userId;
-    if (!isOver) await scene.send(text);
+    if (!isOver) await scene.send(message);
     expect(scene.ranTexts.filter((ran) => ran === text)).toEqual([text]);
   }
   expect(moment).toBeGreaterThan(10);

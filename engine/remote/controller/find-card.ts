@@ -1,3 +1,4 @@
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { RemoteCanvas, RemoteDevice } from "../devices/device-records.ts";
 import { resolveRemoteCard } from "../devices/resolve-card.ts";
 import { providerOf } from "./agent-engines.ts";
@@ -20,7 +21,7 @@ export const readNode = async (state: ControllerState, nodeId: string): Promise<
   if (known) return known;
 
   const devices = await state.devices.read();
-  if (owner === null) throw new Error("Account changed");
+  if (owner === null) throw new AccountChangedError();
   await state.user.requireSame(owner);
   const seen = findOnComputers(devices, nodeId, state.now());
   if (seen) {

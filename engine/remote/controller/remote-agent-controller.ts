@@ -1,5 +1,6 @@
 import type { UserInputAnswers } from "#engine/notices/question-activity.ts";
 import { memoizeSuccess } from "#engine/shared/async.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import type { SideChat, StopStatus, TransferredFile } from "../commands/command-result.ts";
 import type { CardResolution, PendingInput, RemoteDevice } from "../devices/device-records.ts";
@@ -132,7 +133,7 @@ export class RemoteAgentController {
     const { user } = this.#state;
     const asker = await user.id();
     loadedRequests = await loadRequests();
-    if ((await user.id()) !== asker) throw new Error(accountChanged);
+    if ((await user.id()) !== asker) throw new AccountChangedError(accountChanged);
     return loadedRequests;
   }
 }

@@ -1,4 +1,5 @@
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import type { RemoteCommandResult, SideChat } from "../commands/command-result.ts";
@@ -61,7 +62,7 @@ const sideChatSession = async (state: ControllerState, sideChatId: string): Prom
   if (!session) throw new Error("旁聊已关闭 / Side chat is closed");
   if ((await state.user.id()) === session.owner) return session;
   state.sideChats.delete(sideChatId);
-  throw new Error(accountChanged);
+  throw new AccountChangedError(accountChanged);
 };
 
 interface SideChatMessage {

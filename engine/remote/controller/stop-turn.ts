@@ -1,3 +1,4 @@
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { StopStatus } from "../commands/command-result.ts";
 import { accountChanged, RemoteAgentConnectionError } from "../relay/relay-errors.ts";
 import type { AgentCard } from "./agent-services.ts";
@@ -31,7 +32,7 @@ const confirmStop = async (state: ControllerState, card: AgentCard, owner: strin
   const startedAt = state.now();
   let isRepeated = false;
   for (;;) {
-    if ((await state.user.id()) !== owner) throw new Error(accountChanged);
+    if ((await state.user.id()) !== owner) throw new AccountChangedError(accountChanged);
     const status = await readEnd(state, card);
     if (status) {
       state.syncs.request(true);

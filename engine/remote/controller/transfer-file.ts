@@ -1,4 +1,5 @@
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import { createError } from "#engine/shared/failures.ts";
 import type { TransferredFile } from "../commands/command-result.ts";
@@ -15,7 +16,7 @@ export const transferFile = async (
   const owner = await state.user.id();
   const key = JSON.stringify([owner, nodeId, path]);
   const transfer = async (): Promise<TransferredFile> => {
-    if (owner === null) throw new Error("Account changed");
+    if (owner === null) throw new AccountChangedError();
     await state.user.requireSame(owner);
     const asked = { owner, nodeId, action: "transfer", fields: { source: path } } as const;
     const { result } = await command(state, asked, { onProgress });

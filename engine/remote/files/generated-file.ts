@@ -1,4 +1,5 @@
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import { createError } from "#engine/shared/failures.ts";
 import type { TransferredFile } from "../commands/command-result.ts";
 import { maxTransferBytes } from "../commands/envelope.ts";
@@ -47,7 +48,7 @@ export const createGeneratedFileAccess = (services: GeneratedFileServices): Acce
   const running = new Map<string, Promise<GeneratedFileResult>>();
 
   const requireOwner = async (owner: string): Promise<void> => {
-    if ((await services.owner()) !== owner) throw new Error("Account changed");
+    if ((await services.owner()) !== owner) throw new AccountChangedError();
   };
 
   const openCopy = async (fileKey: string, uri: string): Promise<void> => {

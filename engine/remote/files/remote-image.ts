@@ -1,5 +1,6 @@
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { sha256Hex } from "#engine/shared/bytes.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { TransferredFile } from "../commands/command-result.ts";
@@ -26,7 +27,7 @@ export const readRemoteImage = async (
   { cacheKey, release }: RemoteImageOptions = {},
 ): Promise<string> => {
   const requireOwner = async (): Promise<void> => {
-    if ((await currentOwner()) !== owner) throw new Error("Account changed");
+    if ((await currentOwner()) !== owner) throw new AccountChangedError();
   };
   await requireOwner();
   const place = JSON.stringify([owner, cacheKey]);

@@ -1,6 +1,7 @@
 import type { BackendClient, BackendQuery, BackendResult } from "#engine/backend/http/backend-client.ts";
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { anySignal, requireValue, type Wait, wait, withTimeout } from "#engine/shared/async.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import {
   accountChanged,
@@ -44,7 +45,7 @@ export class RelayConnection {
   }
 
   async requireUser(userId: string, message = accountChanged): Promise<void> {
-    if ((await this.userId()) !== userId) throw new Error(message);
+    if ((await this.userId()) !== userId) throw new AccountChangedError(message);
   }
 
   clientOf(userId: string, signal?: AbortSignal): BackendClient {

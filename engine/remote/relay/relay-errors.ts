@@ -3,7 +3,7 @@ import { isConnectionFailure, isGatewayFailure } from "#engine/shared/connection
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { RemoteAction, RemoteCommand } from "../commands/envelope.ts";
 
-/** The account changed while something was under way for the earlier one. */
+/** What an `AccountChangedError` says when a computer was asked for something. */
 export const accountChanged = "账号已退出或切换 / Account changed";
 
 /** The relay did not answer. What it was asked for may have happened all the same. */

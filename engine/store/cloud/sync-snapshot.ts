@@ -1,5 +1,6 @@
 import { accountFailures } from "#engine/language/failures/account-failures.ts";
 import { workspaceFailures } from "#engine/language/failures/workspace-failures.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import { type KeyReader, readProviderSecretStrictly } from "../keys/provider-keys.ts";
@@ -86,7 +87,7 @@ export const markProviderSecretSeeded = (
 
 /** The row of an empty canvas that an agent elsewhere is about to start on. */
 export const getRemoteStartCanvas = (state: WorkspaceState, userId: string, canvasId: string): CanvasRow => {
-  if (state.boundUserId !== userId) throw createError(accountFailures.accountChanged);
+  if (state.boundUserId !== userId) throw new AccountChangedError();
   const row = toCloudRow(new WorkspaceDraft(state), "canvases", canvasId);
   if (!row || state.nodes.some((node) => node.canvasId === canvasId))
     throw createError(workspaceFailures.canvasNotEmpty);

@@ -1,3 +1,4 @@
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import { groupBy } from "#engine/shared/group-by.ts";
 import type { CardAttachment } from "../records/attachment-record.ts";
 import { addTombstones, type Change, dropTombstones, enqueueOutbox } from "../records/mutation-log.ts";
@@ -86,7 +87,7 @@ export const restoreSubtree = (
   at: number,
   snapshot: SubtreeSnapshot,
 ): Change<readonly NodeView[]> => {
-  if (snapshot.account !== state.boundUserId) throw new Error("账号已切换 / Account changed");
+  if (snapshot.account !== state.boundUserId) throw new AccountChangedError("账号已切换 / Account changed");
   const canvasId = snapshot.nodes[0]?.canvasId;
   if (canvasId === undefined) return { state, result: [] };
   const isCanvasMissing = state.canvases.every((canvas) => canvas.id !== canvasId);

@@ -1,5 +1,5 @@
 import { attemptAction } from "#engine/shared/attempt-action.ts";
-import { messageOf } from "#engine/shared/errors.ts";
+import { AccountChangedError, messageOf } from "#engine/shared/errors.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import type { AgentMessage } from "../agent-message.ts";
 import type { ControllerState } from "../controller-state.ts";
@@ -99,8 +99,7 @@ const recordOf = (
  * asked for again.
  */
 export const failMessage = async (state: ControllerState, delivery: DeliveryRecord, error: unknown): Promise<void> => {
-  const isInterrupted =
-    messageOf(error).endsWith("Account changed") && delivery.sent?.owner !== (await state.user.id());
+  const isInterrupted = error instanceof AccountChangedError && delivery.sent?.owner !== (await state.user.id());
   if (isInterrupted) delivery.result = null;
   else {
     delivery.isSettled = true;

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
+import { NoUsageServiceError, type UsageBudget } from "#engine/backend/access/usage-budget.ts";
 import { installScriptedEngine, pass, sampleBudget } from "../testing/scripted-engine.ts";
 import { AllowancePanel } from "./allowance-panel.tsx";
 
@@ -40,7 +40,7 @@ test("it asks once at a time, never while hidden, and at once on coming back", a
   await pass(60_000);
   expect(engine.auth.budget).not.toHaveBeenCalled();
 
-  engine.auth.budget.mockRejectedValueOnce(new Error("Usage service not deployed"));
+  engine.auth.budget.mockRejectedValueOnce(new NoUsageServiceError());
   hidden.mockReturnValue(false);
   fireEvent(document, new Event("visibilitychange"));
   fireEvent.focus(window);

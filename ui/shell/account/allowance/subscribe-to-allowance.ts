@@ -1,5 +1,4 @@
-import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
-import { messageOf } from "#engine/shared/errors.ts";
+import type { NoUsageServiceError, UsageBudget } from "#engine/backend/access/usage-budget.ts";
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 
 /** The account's budget, or why there is none. */
@@ -49,6 +48,9 @@ const readAllowance = async (userId: string): Promise<Allowance> => {
     const budget = await api.auth.budget();
     return budget.userId === userId ? budget : "failed";
   } catch (error) {
-    return messageOf(error).includes("Usage service not deployed") ? "not-deployed" : "failed";
+    return isServiceMissing(error) ? "not-deployed" : "failed";
   }
 };
+
+const isServiceMissing = (error: unknown): boolean =>
+  error instanceof Error && error.name === ("NoUsageServiceError" satisfies NoUsageServiceError["name"]);
