@@ -4,9 +4,13 @@ import type { SettingKey, Settings } from "../records/settings.ts";
 import { readSetting } from "../records/settings-repair.ts";
 import { parseSourceLinks } from "../records/source-links.ts";
 import type { Canvas, Memory, Node, NodeStatus, Position, Provider, Size } from "../records/workspace-state.ts";
+import type { CanvasRow, MemoryRow, NodeRow, ProviderRow, SettingRow } from "./cloud-row.ts";
 
 /** A row as the cloud sent it. Other editions of the app write there too: nothing of it is sure. */
 export type PulledRow = Readonly<Record<string, unknown>>;
+
+/** Has only the columns that this app writes: a field that is read but never sent would be lost with the next pull. */
+type Pulled<Row> = Readonly<Partial<Record<keyof Row, unknown>>>;
 
 export const textOf = (value: unknown): string => (value === null || value === undefined ? "" : String(value));
 
@@ -22,7 +26,7 @@ export const timeOf = (value: unknown): number => {
  */
 const latestDate = 8e15;
 
-export const canvasFromRow = (row: PulledRow, local: Canvas | undefined): Canvas => ({
+export const canvasFromRow = (row: Pulled<CanvasRow>, local: Canvas | undefined): Canvas => ({
   id: textOf(row.id),
   title: textOf(row.title),
   autoNamePending: local?.autoNamePending === true && local.title === textOf(row.title),
@@ -32,7 +36,7 @@ export const canvasFromRow = (row: PulledRow, local: Canvas | undefined): Canvas
   ...timesOf(row),
 });
 
-export const nodeFromRow = (row: PulledRow): Node => {
+export const nodeFromRow = (row: Pulled<NodeRow>): Node => {
   const usage = parseJson(row.usage_json);
   return {
     id: textOf(row.id),
@@ -54,7 +58,7 @@ export const nodeFromRow = (row: PulledRow): Node => {
   };
 };
 
-export const memoryFromRow = (row: PulledRow): Memory => ({
+export const memoryFromRow = (row: Pulled<MemoryRow>): Memory => ({
   id: textOf(row.id),
   content: textOf(row.content),
   canvasId: textOf(row.source_canvas_id),
@@ -64,7 +68,7 @@ export const memoryFromRow = (row: PulledRow): Memory => ({
 });
 
 /** `hasKey` is not in the row: what is known of the key here decides it. */
-export const providerFromRow = (row: PulledRow): Omit<Provider, "hasKey"> => {
+export const providerFromRow = (row: Pulled<ProviderRow>): Omit<Provider, "hasKey"> => {
   const models = parseJson(row.models_json);
   return {
     id: textOf(row.id),
@@ -78,10 +82,10 @@ export const providerFromRow = (row: PulledRow): Omit<Provider, "hasKey"> => {
 };
 
 /** The default where the row holds no value that fits the setting. */
-export const settingFromRow = <Key extends SettingKey>(key: Key, row: PulledRow): Settings[Key] =>
+export const settingFromRow = <Key extends SettingKey>(key: Key, row: Pulled<SettingRow>): Settings[Key] =>
   readSetting(key, parseJson(row.value));
 
-const timesOf = (row: PulledRow): { readonly createdAt: number; readonly updatedAt: number } => {
+const timesOf = (row: Pulled<CanvasRow>): { readonly createdAt: number; readonly updatedAt: number } => {
   const updatedAt = timeOf(row.updated_at);
   return { createdAt: timeOf(row.created_at) || updatedAt, updatedAt };
 };
