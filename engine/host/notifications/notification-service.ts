@@ -19,6 +19,7 @@ import {
   type NotificationOptions,
   notificationChannels,
   notificationIds,
+  notificationKinds,
   notificationTarget,
   systemNotification,
 } from "./system-notification.ts";
@@ -238,8 +239,8 @@ export class NotificationService {
   }
 
   /** The backend sends these by itself, and the phone shows them while the app is in the background. */
-  #isPushed(notice: ConversationNotice): boolean {
-    const isSent = isTurnEnd(notice) || (notice.kind === "input" && notice.conversationMode === "codex");
+  #isPushed({ kind, conversationMode }: ConversationNotice): boolean {
+    const isSent = notificationKinds[kind].isPushed && (kind !== "input" || conversationMode === "codex");
     return this.#remoteDelivery && !this.#inForeground && isSent;
   }
 

@@ -1,5 +1,6 @@
-import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
+import { type ConversationNotice, noticeKinds } from "#engine/notices/conversation-notice.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
+import { notificationKinds } from "./system-notification.ts";
 
 export interface PushedNotice {
   readonly notice: ConversationNotice;
@@ -11,7 +12,7 @@ export interface PushedNotice {
 export const pushDataToNotice = (data: unknown): PushedNotice | null => {
   if (!isPlainObject(data)) return null;
   const { nodeId, canvasId, requestId, body, userId } = data;
-  const kind = (["done", "error", "input"] as const).find((known) => known === data.kind);
+  const kind = noticeKinds.find((known) => known === data.kind && notificationKinds[known].isPushed);
   const id = kind === "input" ? requestId : `terminal:${nodeId}`;
   if (!kind || !isText(nodeId) || !isText(canvasId) || !isText(id)) return null;
   const notice: ConversationNotice = {

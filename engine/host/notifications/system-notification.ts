@@ -1,4 +1,9 @@
-import { type ConversationNotice, noticeText } from "#engine/notices/conversation-notice.ts";
+import {
+  type ConversationNotice,
+  type NoticeKind,
+  noticeKinds,
+  noticeText,
+} from "#engine/notices/conversation-notice.ts";
 import { mergeQuestionActivity } from "#engine/notices/question-activity.ts";
 import type { NotificationChannel, SystemNotification } from "#engine/platform/notification-drivers.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
@@ -20,13 +25,15 @@ export const systemNotification = (
   { id, userId, english, audible, isUnseen, isUpdate }: NotificationOptions,
 ): SystemNotification => {
   const text = noticeText(notice.kind, english);
-  const sound = notice.kind === "approval" ? "input" : notice.kind;
+  const { sound } = notificationKinds[notice.kind];
   return {
     id,
     title: `Mossferry · ${text}`,
     body: notice.body || text,
     extra: { conversationNotice: notice, ...(userId && { userId }) },
-    ...(audible ? { channelId: soundChannelId(sound), sound: soundFile(sound) } : { channelId: quietChannelId }),
+    ...(audible && sound
+      ? { channelId: soundChannelId(sound), sound: soundFile(sound) }
+      : { channelId: quietChannelId }),
     silent: true,
     ...(isUnseen && { foreground: true }),
     ...(isUpdate && { interruptionLevel: "passive" }),
@@ -35,14 +42,31 @@ export const systemNotification = (
   };
 };
 
+/** They belong to the native app. */
+const sounds = ["done", "error", "input"] as const;
+
+interface NotificationKind {
+  /** Null for notices that only the app itself shows. */
+  readonly sound: (typeof sounds)[number] | null;
+  /** The backend pushes such notices to phones. */
+  readonly isPushed: boolean;
+}
+
+export const notificationKinds: Readonly<Record<NoticeKind, NotificationKind>> = {
+  done: { sound: "done", isPushed: true },
+  error: { sound: "error", isPushed: true },
+  input: { sound: "input", isPushed: true },
+  approval: { sound: "input", isPushed: false },
+  cancelled: { sound: null, isPushed: false },
+};
+
 const quietChannelId = "conversations-quiet";
 const soundChannelId = (sound: string): string => `conversations-${sound}-v2`;
-/** Belongs to the native app. */
 const soundFile = (sound: string): string => `mos_${sound}.wav`;
 
 /** On Android a notification sounds as its channel says, and one without a known channel is dropped. */
 export const notificationChannels: readonly NotificationChannel[] = [
-  ...["done", "error", "input"].map((sound) => ({
+  ...sounds.map((sound) => ({
     id: soundChannelId(sound),
     name: `Mossferry (${sound})`,
     importance: 4 as const,
@@ -72,7 +96,7 @@ export interface NotificationTarget {
 export const notificationTarget = (extra: unknown): NotificationTarget | null => {
   if (!isPlainObject(extra) || !isPlainObject(extra.conversationNotice)) return null;
   const { id, nodeId, canvasId, body, promptPreview, questionPreview, ...more } = extra.conversationNotice;
-  const kind = (["done", "error", "input", "approval"] as const).find((known) => known === more.kind);
+  const kind = noticeKinds.find((known) => known === more.kind && notificationKinds[known].sound);
   if (typeof id !== "string" || typeof nodeId !== "string" || typeof canvasId !== "string" || !kind) return null;
   const questionActivity = mergeQuestionActivity(more.questionActivity);
   const notice = {
