@@ -34,6 +34,9 @@ export const proxySlugs = [
   "minimax",
 ] as const;
 
+/** The routes that belong to one vendor and speak the OpenAI-compatible API. */
+export type VendorSlug = Exclude<ProxySlug, "openai" | "anthropic" | "gemini" | "ark">;
+
 /** Routes without a model listing: until their catalogue is known, their providers offer nothing. */
 export const catalogOnlySlugs: ReadonlySet<ProxySlug> = new Set(["xai", "kimi", "qwen", "minimax"]);
 
@@ -114,12 +117,15 @@ export const arkWebSearchModelIds = ["doubao-seed-2-0-lite-260215"] as const;
 
 export const modelProxyBaseUrl = `${backendBaseUrl.trim().replace(/\/+$/, "")}/functions/v1/model-proxy`;
 
-const route = (slug: ProxySlug) => ({ slug, baseUrl: `${modelProxyBaseUrl}/${slug}` });
-const proxied = (slug: ProxySlug) => ({ ...route(slug), type: "openai-compatible" as const });
+const route = <Slug extends ProxySlug>(slug: Slug) => ({ slug, baseUrl: `${modelProxyBaseUrl}/${slug}` });
+const proxied = <Slug extends ProxySlug>(slug: Slug) => ({ ...route(slug), type: "openai-compatible" as const });
 const ark = { ...proxied("ark"), webSearchModelIds: arkWebSearchModelIds };
 
-/** Vendors with a route of their own that speaks the OpenAI-compatible API. */
-export const modelProxyProviders: readonly BuiltInProviderEntry[] = [
+interface VendorEntry extends BuiltInProviderEntry {
+  readonly slug: VendorSlug;
+}
+
+export const modelProxyProviders: readonly VendorEntry[] = [
   { id: ids.deepseek, name: "DeepSeek", ...proxied("deepseek"), fallbackModels: ["deepseek-flash", "deepseek-v4-pro"] },
   {
     id: ids.zhipu,
@@ -155,7 +161,7 @@ export const arkVendorProviderIds: readonly string[] = arkVendorProviders.map((e
 export const findBuiltInProvider = (id: string): BuiltInProviderEntry | undefined =>
   builtInProviders.find((entry) => entry.id === id);
 
-export const modelProxyProviderById = (id: string): BuiltInProviderEntry | undefined =>
+export const modelProxyProviderById = (id: string): VendorEntry | undefined =>
   modelProxyProviders.find((entry) => entry.id === id);
 
 export const requireBuiltInProvider = (id: string): BuiltInProviderEntry => {

@@ -1,3 +1,4 @@
+import type { VendorSlug } from "../built-in/provider-table.ts";
 import { matchesModelId, stripModelDateSuffix } from "../model-ids.ts";
 import type { EffortChoice } from "./effort-levels.ts";
 
@@ -99,21 +100,22 @@ const withoutEffort = "doubao-seed-character-251128";
 export const arkEffortProfile = (baseName: string): ReasoningEffortProfile | undefined =>
   baseName === withoutEffort ? undefined : arkProfiles.get(stripModelDateSuffix(baseName));
 
-/** The built-in vendors with a proxy route of their own. Where models are named, only those offer a choice. */
-const proxyProfiles: ReadonlyMap<
-  string,
-  { readonly models?: readonly string[]; readonly profile: ReasoningEffortProfile }
-> = new Map([
-  ["kimi", { models: ["kimi-k3.1-pro"], profile: offers(["low", "high", "max"], "max") }],
-  ["qwen", { models: ["qwen3.8-flash", "qwen3.8-max"], profile: offers(["none", "low", "medium", "xhigh"], "xhigh") }],
-  ["minimax", { models: ["minimax-m3.1-flash"], profile: offers(["low", "medium", "high", "xhigh", "max"], "max") }],
-  ["xai", { profile: offers(["low", "medium", "high", "xhigh"], "high") }],
-  ["deepseek", { profile: offers(["off", "low", "high", "max"], "high") }],
-  ["zhipu", { profile: offers(["low", "high", "max"], "max") }],
-]);
+interface VendorEffort {
+  /** Where models are named, only those offer a choice. */
+  readonly models?: readonly string[];
+  readonly profile: ReasoningEffortProfile;
+}
 
-export const builtInVendorEffort = (slug: string, modelId: string): ReasoningEffortProfile | undefined => {
-  const vendor = proxyProfiles.get(slug);
-  const offersChoice = !vendor?.models || vendor.models.includes(modelId.toLowerCase());
-  return offersChoice ? vendor?.profile : undefined;
+const vendorEfforts: Readonly<Record<VendorSlug, VendorEffort>> = {
+  kimi: { models: ["kimi-k3.1-pro"], profile: offers(["low", "high", "max"], "max") },
+  qwen: { models: ["qwen3.8-flash", "qwen3.8-max"], profile: offers(["none", "low", "medium", "xhigh"], "xhigh") },
+  minimax: { models: ["minimax-m3.1-flash"], profile: offers(["low", "medium", "high", "xhigh", "max"], "max") },
+  xai: { profile: offers(["low", "medium", "high", "xhigh"], "high") },
+  deepseek: { profile: offers(["off", "low", "high", "max"], "high") },
+  zhipu: { profile: offers(["low", "high", "max"], "max") },
+};
+
+export const builtInVendorEffort = (slug: VendorSlug, modelId: string): ReasoningEffortProfile | undefined => {
+  const { models, profile } = vendorEfforts[slug];
+  return !models || models.includes(modelId.toLowerCase()) ? profile : undefined;
 };
