@@ -259,6 +259,7 @@ const event = (delta: object): string => `data: ${JSON.stringify({ choices: [{ i
 const endedFor = (reason: string): string =>
   `data: {"choices":[{"index":0,"delta":{},"finish_reason":"${reason}"}]}\n\ndata: [DONE]\n\n`;
 const ended = endedFor("stop");
+const cutMessage = failureText(turnFailures.answerCut);
 
 test.each([
   ["in one piece", { choices: [{ message: { role: "assistant", content: "Hi" }, finish_reason: "stop" }] }, 2, "done"],
@@ -267,12 +268,59 @@ test.each([
   ["with thoughts alone", event({ reasoning_content: "Hm" }) + ended, 1, genericModelErrorMessage],
   ["without a reason for its end", `${event({ content: "Hi" })}data: [DONE]`, 1, "done"],
   ["without an end", event({ content: "Hi" }), 1, genericModelErrorMessage],
-  ["up to the limit", event({ content: "Hi" }) + endedFor("length"), 1, failureText(turnFailures.answerCut)],
+  ["up to the limit", event({ content: "Hi" }) + endedFor("length"), 1, cutMessage],
   ["with an error inside", `data: {"error":{"message":"Overloaded"}}\n\n`, 1, genericModelErrorMessage],
+  ["with thoughts up to the limit", event({ reasoning_content: "Hm" }) + endedFor("length"), 1, cutMessage],
 ])("a stream that is answered %s", async (_, body, count, end) => {
   answerOnce(200, body, { "content-type": typeof body === "string" ? "text/event-stream" : "application/json" });
   expect((await collectTurn(client, thanks)).ends).toEqual([end]);
   expect(requests()).toBe(count);
+});
+
+test.each([
+  [{ text: "CUDA out of memory", error_code: 50_002 }, genericModelErrorMessage],
+  [{ error: "busy" }, genericModelErrorMessage],
+  [{ choices: null, base_resp: { status_code: 1_039 } }, genericModelErrorMessage],
+  [{ choices: [{ delta: { content: " not", reasoning_content: [] } }] }, genericModelErrorMessage],
+  [{ choices: [{ delta: { role: "model", content: "" }, finish_reason: null }] }, "done"],
+  [{ type: "citation", annotation: { url: "https://tides.test/" } }, "done"],
+])("an answer with the unreadable event %j in it ends: %s", async (odd, end) => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const body = `${event({ content: "It is" })}data: ${JSON.stringify(odd)}\n\n${event({ content: " so." })}${ended}`;
+  answerOnce(200, body, { "content-type": "text/event-stream" });
+  expect(await collectTurn(client, thanks)).toMatchObject({ text: "It is so.", ends: [end] });
+});
+
+const filteredMessage = failureText(turnFailures.answerFiltered);
+const abandonedMessage = failureText(turnFailures.answerAbandoned);
+
+test.each([
+  ["OpenAI", { '"incomplete_details":null': '"incomplete_details":{"reason":"content_filter"}' }, filteredMessage],
+  ["Anthropic", { end_turn: "refusal" }, filteredMessage],
+  ["Anthropic", { end_turn: "stop_sequence" }, "done"],
+  ["Gemini", { STOP: "SAFETY" }, filteredMessage],
+  ["Gemini", { STOP: "FINISH_REASON_UNSPECIFIED" }, "done"],
+  ["Moonshot", { '"stop"': '"sensitive"' }, filteredMessage],
+  ["Moonshot", { '"stop"': '"insufficient_system_resource"' }, abandonedMessage],
+  ["Moonshot", { '"stop"': '"network_error"' }, abandonedMessage],
+  ["Moonshot", { '"stop"': '"eos_token"' }, "done"],
+  ["豆包", { '"stop"': '"content_filter"' }, filteredMessage],
+] as const)("the text of %s stays with the end %j, and the user reads: %s", async (name, changes, end) => {
+  const [, provider, modelId] = vendors.find((vendor) => vendor[0] === name) ?? ["", moonshot, ""];
+  const changed: typeof fetch = async (input, init) => {
+    const response = await network.fetch(input, init);
+    const [from, to] = Object.entries(changes)[0] ?? ["", ""];
+    return new Response((await response.text()).replaceAll(from, to), response);
+  };
+  vi.stubGlobal("fetch", changed);
+  const request = { provider, modelId, messages: thanks.messages };
+  expect(await collectTurn(clientOver(changed), request)).toMatchObject({
+    text: "You are welcome, any time you like.",
+    ends: [end],
+  });
+  const { cut } = await client.generateModelTurn(request);
+  expect(cut ? failureText(cut) : "done").toBe(end);
+  expect(requests()).toBe(2);
 });
 
 test.each([
@@ -374,6 +422,9 @@ test("the user reads why the model proxy refuses", async () => {
     await expect(client.generateModelTurn(request)).rejects.toThrow(message);
   }
   expect(requests()).toBe(4);
+  answerOnce(402, { error: { message: "Refused", details: [{ reason: "ACCOUNT_RESERVATION_EXCEEDED" }] } });
+  const request = { provider: doubao, modelId: "doubao-seed-2-1-pro", messages: thanks.messages };
+  expect((await collectTurn(client, request)).ends).toEqual([failureText(turnFailures.reservationExceeded)]);
 });
 
 test("a built-in 豆包 answers without a search that fails, unless the account is refused", async () => {

@@ -2,6 +2,7 @@ import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
 import type { EffortChoice } from "#engine/models/effort/effort-levels.ts";
 import type { ProviderConfig, ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import type { Failure } from "#engine/shared/failures.ts";
 
 /** Calls models. Every failure comes back in words for the user. */
 export interface ModelClient {
@@ -47,8 +48,8 @@ export interface ModelTurnResult {
   readonly reasoningText?: string;
   readonly usage: TokenUsage | undefined;
   readonly sources: readonly SourceLink[];
-  /** Whether the answer was longer than the model may write, and so lacks its end. */
-  readonly isCut?: boolean;
+  /** Why the answer lacks its end, if it does. */
+  readonly cut?: Failure | undefined;
 }
 
 /** Room for an answer of a few words. Many models think first, and what they think counts. */

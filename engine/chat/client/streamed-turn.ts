@@ -35,7 +35,7 @@ export const streamModelTurn = async (http: WebViewHttp, request: StreamedTurnRe
     return answerTurn({ http, request: { ...request, abortSignal: signal }, effort, output });
   }, abortSignal).catch((error: unknown) => mapModelError(error, request));
   if (outcome instanceof Error) callbacks.onError(outcome);
-  else if (outcome.isCut) callbacks.onError(createError(turnFailures.answerCut));
+  else if (outcome.cut) callbacks.onError(createError(outcome.cut));
   else callbacks.onDone(outcome.text, outcome.usage, outcome.sources);
 };
 
@@ -71,11 +71,14 @@ const answerFrom = async (attempt: Attempt): Promise<ModelTurnResult> => {
     if (attempt.output.hasBegun || !refusesDelivery(error)) throw error;
     return null;
   });
-  if (streamed?.text.trim()) return streamed;
+  if (streamed && isAnswered(streamed)) return streamed;
   // An answer that has begun is not asked for, and paid, a second time.
   if (attempt.output.hasBegun) throw new Error(noText);
   return answerInOnePiece(attempt);
 };
+
+/** A model that was stopped before its first word would come no further the next time. */
+const isAnswered = ({ text, cut }: ModelTurnResult): boolean => text.trim() !== "" || cut !== undefined;
 
 const noText = failureText(turnFailures.noText);
 
@@ -142,9 +145,9 @@ const answerInOnePiece = async (attempt: Attempt): Promise<ModelTurnResult> => {
   const [{ generateWithReasoning }, run] = await Promise.all([import("./library/model-run.ts"), modelRun(attempt)]);
   const thinkingOn = isReasoningOn(effort);
   const answer = await generateWithReasoning(request.provider, modelId, run, thinkingOn, request.reasoningEffort);
-  if (!answer.text.trim()) throw new Error(noText);
+  if (!isAnswered(answer)) throw new Error(noText);
   if (answer.reasoningText) output.onReasoning(answer.reasoningText);
-  output.onText(answer.text);
+  if (answer.text) output.onText(answer.text);
   return answer;
 };
 

@@ -136,7 +136,8 @@ const askModel = async (
     const whole = await untilAborted(models.generateModelTurn(request), signal);
     answer.push(whole.text);
     answer.finish();
-    if (!answer.isBlank) outcome = whole.isCut ? createError(turnFailures.answerCut) : whole;
+    if (whole.cut) outcome = createError(whole.cut);
+    else if (!answer.isBlank) outcome = whole;
   }
   if (outcome instanceof Error) throw outcome;
   if (!answer.isBlank) return { text: answer.text, usage: outcome.usage ?? null, sources: outcome.sources };

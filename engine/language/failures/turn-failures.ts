@@ -8,6 +8,14 @@ export const turnFailures = {
   ],
   endedEarly: ["模型连接在返回结果前意外结束", "The connection to the model ended before it had answered."],
   answerCut: ["回答达到了模型的长度上限，没有写完", "The answer reached the model’s length limit and is not complete."],
+  answerFiltered: [
+    "模型服务的内容审查中断了回答，没有写完",
+    "The provider’s content filter broke the answer off, so it is not complete.",
+  ],
+  answerAbandoned: [
+    "模型服务出现故障或过载，回答没有写完。请稍后重试",
+    "The provider broke the answer off for a fault or overload of its own, so it is not complete. Try again later.",
+  ],
   noReasoning: [
     "当前设备或网络无法读取深度思考流，请关闭深度思考后重试",
     "Reasoning cannot be received on this device or network. Turn reasoning off and try again.",

@@ -7,13 +7,16 @@ import { isRefusedRequest, isThinkingRejection, saysToolsUnsupported } from "../
 export class ArkHttpError extends Error {
   override readonly name = "ArkHttpError";
   readonly status: number;
-  /** What the error body says. It tells the reasons apart and is never shown. */
+  /** The beginning of the error body. It tells the reasons apart and is never shown. */
+  readonly responseBody: string;
+  /** What the body says in words. */
   readonly detail: string;
 
-  constructor(message: string, status: number, detail = "") {
+  constructor(message: string, status: number, responseBody = "") {
     super(message);
     this.status = status;
-    this.detail = detail;
+    this.responseBody = responseBody;
+    this.detail = summarizeErrorBody(responseBody);
   }
 }
 
@@ -59,7 +62,7 @@ export const isArkToolsRejection = (error: unknown): boolean =>
 export const errorBodyLimit = 4_000;
 
 export const readArkHttpError = async (response: Response, message: string): Promise<ArkHttpError> =>
-  new ArkHttpError(message, response.status, summarizeErrorBody(await readBodyStart(response)));
+  new ArkHttpError(message, response.status, await readBodyStart(response));
 
 const readBodyStart = async ({ body }: Response): Promise<string> => {
   const reader = body?.getReader();

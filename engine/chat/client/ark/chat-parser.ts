@@ -1,5 +1,7 @@
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
+import type { Failure } from "#engine/shared/failures.ts";
 import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
+import { cutFor } from "../cut-answers.ts";
 import { contentText } from "../message-text.ts";
 import { ArkChatStreamEndedError, ArkStreamProviderError } from "./ark-errors.ts";
 import { createEventReader, type StreamParser, streamEnd } from "./event-stream.ts";
@@ -8,7 +10,8 @@ export interface ArkChatResult {
   readonly text: string;
   readonly reasoningText: string;
   readonly usage: TokenUsage | undefined;
-  readonly isCut?: boolean;
+  /** Why the answer lacks its end, if it does. */
+  readonly cut?: Failure | undefined;
 }
 
 /** Reads a chat-completions stream. Each piece of the answer is passed on as soon as its event is complete. */
@@ -20,7 +23,7 @@ export const createChatCompletionsParser = (
   let reasoningText = "";
   let usage: TokenUsage | undefined;
   let hasEnded = false;
-  let isCut = false;
+  let cut: Failure | undefined;
 
   const events = createEventReader((event) => {
     if (event === streamEnd) hasEnded = true;
@@ -41,7 +44,7 @@ export const createChatCompletionsParser = (
     // The usage often comes in an event of its own after the answer's end.
     if (isPlainObject(event.usage)) usage = readUsage(event.usage);
     if (choices.some((choice) => typeof choice.finish_reason === "string")) hasEnded = true;
-    if (choices[0]?.finish_reason === "length") isCut = true;
+    cut ??= cutFor(choices[0]?.finish_reason);
   });
 
   return {
@@ -49,7 +52,7 @@ export const createChatCompletionsParser = (
     finish: () => {
       events.finish();
       if (!hasEnded) throw new ArkChatStreamEndedError();
-      return { text, reasoningText, usage, ...(isCut && { isCut }) };
+      return { text, reasoningText, usage, ...(cut && { cut }) };
     },
   };
 };

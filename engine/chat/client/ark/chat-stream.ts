@@ -5,13 +5,7 @@ import { createAbortError, isAbortError } from "#engine/shared/errors.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { toTextMessages } from "../message-text.ts";
 import { arkEffort, arkThinking } from "../reasoning-options.ts";
-import {
-  ArkHttpError,
-  ArkStreamProviderError,
-  errorBodyLimit,
-  readArkHttpError,
-  summarizeErrorBody,
-} from "./ark-errors.ts";
+import { ArkHttpError, ArkStreamProviderError, errorBodyLimit, readArkHttpError } from "./ark-errors.ts";
 import {
   type ArkListeners,
   type ArkPost,
@@ -119,8 +113,8 @@ const receiveStream = <Result>(xhr: XMLHttpRequest, parser: StreamParser<Result>
     };
     xhr.onload = () => {
       if (!isOk()) {
-        const detail = summarizeErrorBody(xhr.responseText.slice(0, errorBodyLimit));
-        reject(new ArkHttpError(refusedMessage(xhr.status), xhr.status, detail));
+        const body = xhr.responseText.slice(0, errorBodyLimit);
+        reject(new ArkHttpError(refusedMessage(xhr.status), xhr.status, body));
         return;
       }
       try {

@@ -1,5 +1,7 @@
 import type { SourceLink, TokenUsage } from "#engine/shared/event-hub.ts";
+import type { Failure } from "#engine/shared/failures.ts";
 import { isPlainObject, type PlainObject } from "#engine/shared/plain-data.ts";
+import { cutFor } from "../cut-answers.ts";
 import { contentText } from "../message-text.ts";
 import { type Citation, sourceLinks } from "../source-links.ts";
 import { ArkResponsesIncompleteError, ArkResponsesStreamEndedError } from "./ark-errors.ts";
@@ -12,6 +14,8 @@ export interface ArkResponsesOutcome {
   readonly sources: readonly SourceLink[];
   /** Whether a web search was completed. */
   readonly usedWebSearch: boolean;
+  /** Why the answer lacks its end, if it does. */
+  readonly cut?: Failure | undefined;
 }
 
 /** Reads a stream of the Responses API. Nothing is passed on before a web search has been completed. */
@@ -25,6 +29,7 @@ export const createResponsesStreamParser = (
   let usage: TokenUsage | undefined;
   let usedWebSearch = false;
   let isCompleted = false;
+  let cut: Failure | undefined;
 
   const events = createEventReader((event) => {
     if (!isPlainObject(event)) return;
@@ -50,7 +55,11 @@ export const createResponsesStreamParser = (
         usage = result.usage;
         reasoning.complete(result.reasoningText);
         text.complete(result.text);
+        break;
       }
+      case "response.incomplete":
+        cut = usedWebSearch ? cutFor(incompleteReason(event.response)) : undefined;
+        if (!cut) throw new ArkResponsesIncompleteError();
     }
     if (!usedWebSearch) return;
     reasoning.release();
@@ -61,19 +70,25 @@ export const createResponsesStreamParser = (
     push: events.push,
     finish: () => {
       events.finish();
-      if (!isCompleted) throw new ArkResponsesStreamEndedError();
+      if (!isCompleted && !cut) throw new ArkResponsesStreamEndedError();
       return {
         text: text.whole(),
         reasoningText: reasoning.whole(),
         usage,
         sources: sourceLinks(citations),
         usedWebSearch,
+        ...(cut && { cut }),
       };
     },
   };
 };
 
-const failures: ReadonlySet<unknown> = new Set(["error", "response.failed", "response.incomplete"]);
+const failures: ReadonlySet<unknown> = new Set(["error", "response.failed"]);
+
+const incompleteReason = (response: unknown): unknown => {
+  const details = isPlainObject(response) && response.incomplete_details;
+  return isPlainObject(details) ? details.reason : undefined;
+};
 
 /** A growing text that is passed on when it is released. A piece costs the same, however long the text has become. */
 const createHeldText = (pass: (text: string) => void) => {

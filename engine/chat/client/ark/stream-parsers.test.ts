@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import { createChatCompletionsParser } from "./chat-parser.ts";
 import { parseStream, type StreamParser } from "./event-stream.ts";
 import { createResponsesStreamParser, parseResponsesResult } from "./responses-parser.ts";
@@ -65,6 +66,11 @@ const chatAnswer = {
   passed: { text: "潮汐\u2028每天两次🌊", reasoning: "想一想 🤔" },
 };
 
+const incomplete = (reason: string) => ({
+  type: "response.incomplete",
+  response: { status: "incomplete", incomplete_details: { reason } },
+});
+
 const searchStream = [
   { type: "response.reasoning_summary_text.delta", delta: "先查" },
   search,
@@ -122,6 +128,12 @@ describe("a search stream", () => {
     expect(late.passed.text).toBe("early late");
   });
 
+  test("keeps an answer that reached its limit, and tells it", async () => {
+    const events = [search, text("half an ans"), incomplete("length")];
+    const { result } = await parseEvents(createResponsesStreamParser, events);
+    expect(result).toMatchObject({ text: "half an ans", cut: turnFailures.answerCut });
+  });
+
   test("takes the vendor's whole text unless it contradicts what came before", async () => {
     const done = (whole: string) => ({ type: "response.output_text.done", text: whole });
     const textAfter = async (...events: object[]) =>
@@ -134,6 +146,7 @@ describe("a search stream", () => {
     ["a failure", [search, { type: "response.failed" }], "ArkResponsesIncompleteError"],
     ["half a result", [completed({ status: "incomplete" })], "ArkResponsesIncompleteError"],
     ["no result", [{ type: "response.completed" }], "ArkResponsesIncompleteError"],
+    ["an early end for no known reason", [search, incomplete("mood")], "ArkResponsesIncompleteError"],
     ["no end", [search, text("half an ans")], "ArkResponsesStreamEndedError"],
   ])("with %s fails", async (_, events, name) => {
     await expect(parseEvents(createResponsesStreamParser, events)).rejects.toMatchObject({ name });

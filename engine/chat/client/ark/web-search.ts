@@ -99,7 +99,8 @@ const searchReasoning = (modelId: string, effort: EffortChoice) => {
 const cannotSearch = (failure: ArkHttpError): boolean =>
   failure.status === 404 || failure.status === 405 || isArkToolsRejection(failure);
 
-const isSearchedAnswer = ({ usedWebSearch, text }: ArkResponsesOutcome): boolean => usedWebSearch && text.trim() !== "";
+const isSearchedAnswer = ({ usedWebSearch, text, cut }: ArkResponsesOutcome): boolean =>
+  usedWebSearch && (text.trim() !== "" || cut !== undefined);
 
 export interface ArkSearchResult {
   readonly text: string;

@@ -18,6 +18,8 @@ import { anySignal, releasableSignal, yieldToPage } from "#engine/shared/async.t
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { createAbortError } from "#engine/shared/errors.ts";
 import type { TokenUsage } from "#engine/shared/event-hub.ts";
+import type { Failure } from "#engine/shared/failures.ts";
+import { cutFor } from "../cut-answers.ts";
 import { refusesDelivery, refusesReasoning } from "../model-errors.ts";
 import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "../model-turn.ts";
 import { arkThinkingOptions, buildReasoningOptions, type VendorOptions } from "../reasoning-options.ts";
@@ -87,8 +89,9 @@ const readParts = async (
 ): Promise<ModelTurnResult> => {
   const text = new AnswerText();
   let usage: TokenUsage | undefined;
-  let isCut = false;
+  let cut: Failure | undefined;
   let isWhole = true;
+  let hasGap = false;
   const found: Citation[] = [];
   const cited: Citation[] = [];
   for await (const part of stream) {
@@ -115,19 +118,37 @@ const readParts = async (
         isWhole = hasEnded(part);
         break;
       case "finish":
-        if (text.whole && !isWhole) throw new Error("The answer broke off");
+        if (text.whole && (hasGap || !isWhole)) throw new Error("The answer lacks a part");
         usage = tokenUsage(part.totalUsage);
-        isCut = part.finishReason === "length";
+        cut = cutFor(part.rawFinishReason);
         break;
       case "abort":
         throw createAbortError();
       case "error":
         // An event of a form that the library does not know, such as a citation without a title.
-        if (TypeValidationError.isInstance(part.error)) warnActionFailed("读取模型回答的一个事件", part.error);
-        else if (text.whole || !isEmptyAnswer(part.error)) throw part.error;
+        if (TypeValidationError.isInstance(part.error)) {
+          warnActionFailed("读取模型回答的一个事件", part.error);
+          hasGap ||= saysSomething(part.error.value);
+        } else if (text.whole || !isEmptyAnswer(part.error)) throw part.error;
     }
   }
-  return { text: text.whole, usage, sources: sourceLinks(cited.length > 0 ? cited : found), ...(isCut && { isCut }) };
+  return { text: text.whole, usage, sources: sourceLinks(cited.length > 0 ? cited : found), ...(cut && { cut }) };
+};
+
+/** What stands beside the words of an answer, whatever it holds. A reason for its end is missed all the same. */
+const asides =
+  /^(?:type|object|id|.+_id|model|role|created|system_fingerprint|service_tier|finish_reason|usage\w*|annotation|citation)$/;
+
+/**
+ * Whether an event may hold a piece of the answer, or the reason why no more of it comes. Services have many names for
+ * both, so every text counts that is not known to be an aside; and of the numbers, those of failures.
+ */
+const saysSomething = (value: unknown, name = ""): boolean => {
+  if (asides.test(name)) return false;
+  if (typeof value === "object" && value) {
+    return Object.entries(value).some(([member, held]) => saysSomething(held, member));
+  }
+  return Boolean(value) && (typeof value === "string" || /error|code/.test(name));
 };
 
 type StepEnd = Extract<TextStreamPart<ToolSet>, { type: "finish-step" }>;
@@ -169,6 +190,7 @@ const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise
     });
     if (!answer) return receiveStream(run, accepted, unheard);
     const text = new AnswerText();
+    const cut = cutFor(answer.rawFinishReason);
     const cited = answer.content.flatMap(citedPages);
     for (const part of answer.content) {
       text.pass(part);
@@ -179,7 +201,7 @@ const generateRun = (run: ModelRun, options: VendorOptions | undefined): Promise
       ...(answer.reasoningText && { reasoningText: answer.reasoningText }),
       usage: tokenUsage(answer.usage),
       sources: sourceLinks(cited.length > 0 ? cited : answer.sources),
-      ...(answer.finishReason === "length" && { isCut: true }),
+      ...(cut && { cut }),
     };
   });
 
