@@ -139,6 +139,9 @@ export const alwaysThinks = (model: string): boolean =>
 /** Qwen's open models think unless told not to, and then answer with a stream alone. */
 export const onlyThinksStreamed = (model: string): boolean => /^qwen3(?:\.\d)?-\d+b/.test(model);
 
+/** Models that know no pictures, and refuse a conversation with one. */
+export const readsTextAlone = (model: string): boolean => /^deepseek-/.test(model);
+
 /** Of a conversation with tools, DeepSeek wants the thoughts of each answer back, and Kimi those of each tool call. */
 export const wantsThoughts = (model: string, { role, tool_calls, reasoning_content }: Fields): boolean => {
   if (role !== "assistant") return false;

@@ -1,5 +1,5 @@
 import type { Answer, AttachedFile, OfferedTool, ToolCall, Turn } from "../answers/question.ts";
-import { isReasoningModel, onlyThinksStreamed, wantsThoughts } from "../known-models.ts";
+import { isReasoningModel, onlyThinksStreamed, readsTextAlone, wantsThoughts } from "../known-models.ts";
 import { bytesOf, type Fields, fieldsOf, listOf, numberOf, parseFields, textIn, textOf } from "../read-json.ts";
 import { event, newId, secondsNow, VendorError, type VendorErrors, type VendorProtocol } from "./vendor-protocol.ts";
 
@@ -36,8 +36,12 @@ export const chatCompletions = (
       );
     }
     const messages = listOf(body.messages).map(fieldsOf);
-    if (!readsPdfs && messages.some(({ content }) => listOf(content).some((part) => fieldsOf(part).type === "file"))) {
+    const partTypes = messages.flatMap(({ content }) => listOf(content).map((part) => fieldsOf(part).type));
+    if (!readsPdfs && partTypes.includes("file")) {
       throw new VendorError(errors.badRequest("Invalid value: 'file'. Supported values are: 'text', 'image_url'."));
+    }
+    if (readsTextAlone(model) && partTypes.includes("image_url")) {
+      throw new VendorError(errors.badRequest("messages[1]: unknown variant `image_url`, expected `text`"));
     }
     if (body.tools && thinking !== "disabled" && messages.some((message) => wantsThoughts(model, message))) {
       throw new VendorError(

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { pngFile } from "#engine/context/attachments/testing/sample-files.ts";
 import type { ModelTool } from "#engine/context/codebase/model-tool.ts";
+import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { ResolvedProviderConfig } from "#engine/models/provider-config.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { createModelClient } from "./model-client.ts";
 import type { FilePart } from "./model-turn.ts";
 import { ask, builtIn, collectTurn, network, own } from "./testing/model-world.ts";
@@ -205,8 +207,9 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
   expect(network.faults.received()).toHaveLength(6);
 
   const photo: FilePart = { type: "file", filename: "tide.png", mediaType: "image/png", data: pngFile(320, 240) };
-  const look = ask([photo, { type: "text", text: "Look" }]);
-  expect((await collectTurn(client, { provider, modelId, messages: look })).text).toContain("PNG | 24 B | 320 × 240");
+  const look = await collectTurn(client, { provider, modelId, messages: ask([photo, { type: "text", text: "Look" }]) });
+  if (modelId.startsWith("deepseek")) expect(look.ends).toEqual([failureText(turnFailures.fileRefused)]);
+  else expect(look.text).toContain("PNG | 24 B | 320 × 240");
 });
 
 test("an empty line that Claude writes before it calls a tool does not go back to it", async () => {

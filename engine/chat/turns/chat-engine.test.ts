@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { pngFile } from "#engine/context/attachments/testing/sample-files.ts";
-import { genericModelErrorMessage } from "#engine/language/failures/turn-failures.ts";
+import { pdfFile, pngFile } from "#engine/context/attachments/testing/sample-files.ts";
+import { genericModelErrorMessage, turnFailures } from "#engine/language/failures/turn-failures.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { createModelClient } from "../client/model-client.ts";
@@ -201,6 +202,30 @@ const codebasesThat = (failing: Partial<TurnCodebases>): TurnCodebases => ({
   systemContextForCanvas: async () => "# Code",
   toolsForCanvas: async () => [],
   ...failing,
+});
+
+test("a file goes along with later messages, unless the model has refused it", async () => {
+  const pickedFile = (name: string, mediaType: string, kind: "image" | "pdf", data: Uint8Array<ArrayBuffer>) =>
+    [{ id: newId(), name, mediaType, kind, data, size: data.length, source: "memory" }] as const;
+  const chatWith = (path: string) =>
+    openChat(realModels, { services: { resolveProvider: async () => own("openai-compatible", path) } });
+
+  const reader = await chatWith("/openrouter/api/v1");
+  network.faults.add({ match: {}, times: 1, response: { status: 503, body: "Busy" } });
+  const paper = {
+    model: "openai/gpt-6-luna",
+    attachments: pickedFile("tides.pdf", "application/pdf", "pdf", pdfFile()),
+  };
+  const { id: parentId } = await ask(reader, paper);
+  expect(await ask(reader, { model: paper.model, parentId, content: "Try again" })).toMatchObject({ status: "done" });
+  expect(network.faults.received().filter(({ body }) => body.includes('"file_data"'))).toHaveLength(2);
+
+  const blind = await chatWith("/deepseek/v1");
+  const picture = { model: "deepseek-flash", attachments: pickedFile("buoy.png", "image/png", "image", pngFile()) };
+  const refused = await ask(blind, picture);
+  expect(refused).toMatchObject({ status: "error", error: failureText(turnFailures.fileRefused) });
+  const next = { model: picture.model, parentId: refused.id, content: "Then tell me of tides" };
+  expect(await ask(blind, next)).toMatchObject({ status: "done" });
 });
 
 test("a message that is refused leaves nothing behind", async () => {

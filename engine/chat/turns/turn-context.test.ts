@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { LoadedAttachment } from "#engine/context/attachments/attachment-store.ts";
+import { genericModelErrorMessage, turnFailures } from "#engine/language/failures/turn-failures.ts";
+import { failureText } from "#engine/shared/failures.ts";
 import type { AttachmentMeta } from "#engine/store/records/attachment-record.ts";
 import type { AncestorTurn } from "#engine/store/repository/card-subtrees.ts";
 import { filePartsOf } from "../client/message-text.ts";
@@ -22,7 +24,9 @@ const turn = (name: string, ...attachments: readonly AttachmentMeta[]): Ancestor
   nodeId: name,
   userMessage: name,
   assistantMessage: "",
+  model: "model",
   providerId: "own",
+  error: null,
   attachments,
 });
 
@@ -86,7 +90,7 @@ test("files travel before the words, and older ones only as far as the phone has
       turn("third"),
       turn("fourth", file("old.png", "image", 6 * mebibyte)),
     ],
-    card: { userMessage: " ", attachments: [file("new.png", "image", 6 * mebibyte), file("new.txt", "text", 9)] },
+    card: turn(" ", file("new.png", "image", 6 * mebibyte), file("new.txt", "text", 9)),
   });
   const placeholder = (name: string) =>
     `【附件文件:${name}】\n（移动端为控制内存，未重复载入这份较早附件的内容：${name}）\n【附件结束】`;
@@ -107,11 +111,11 @@ test("files travel before the words, and older ones only as far as the phone has
 
 test.each([
   ["anthropic", ["asked.pdf", "answered.pdf", "elsewhere.pdf"]],
-  ["openai-compatible", ["answered.pdf"]],
-  ["ollama", ["answered.pdf"]],
+  ["openai-compatible", ["asked.pdf", "answered.pdf"]],
+  ["ollama", ["asked.pdf", "answered.pdf"]],
 ] as const)("over the protocol of %s, these earlier PDFs are sent again: %j", async (type, sent) => {
   const earlierTurns = [
-    turn("asked", file("asked.pdf", "pdf", 1), file("asked.png", "image", 1)),
+    { ...turn("asked", file("asked.pdf", "pdf", 1), file("asked.png", "image", 1)), error: genericModelErrorMessage },
     { ...turn("answered", file("answered.pdf", "pdf", 1)), assistantMessage: "Twice a day." },
     { ...turn("elsewhere", file("elsewhere.pdf", "pdf", 1)), assistantMessage: "At noon.", providerId: "other" },
   ];
@@ -120,6 +124,30 @@ test.each([
   const files = filePartsOf(messages).map(({ filename }) => filename);
   expect(files.toSorted()).toEqual([...sent, "asked.png", "new.pdf"].toSorted());
   expect(JSON.stringify(textsOf(messages)).match(/未重复载入/g) ?? []).toHaveLength(3 - sent.length);
+});
+
+test("what a model has refused is not sent to it again, but to others", async () => {
+  const refused = { error: failureText(turnFailures.fileRefused) };
+  const answered = { assistantMessage: "Twice a day." };
+  const filesFor = async (model: string, ...earlierTurns: readonly AncestorTurn[]) => {
+    const messages = await gather({ earlierTurns, card: { ...turn("now"), model } });
+    return filePartsOf(messages).map(({ filename }) => filename);
+  };
+  const [picture, paper] = [file("tide.png", "image", 1), file("tide.pdf", "pdf", 1)];
+  const atOnce = { ...turn("refused", picture, file("notes.txt", "text", 1)), ...refused };
+  const later = [
+    { ...turn("seen", picture), ...answered, model: "seeing" },
+    { ...turn("blind"), ...refused },
+  ];
+  for (const turns of [[atOnce], [atOnce, { ...turn("without"), ...answered }], later, [...later, turn("cut off")]]) {
+    expect(await filesFor("model", ...turns)).toEqual([]);
+    expect(await filesFor("seeing", ...turns)).toEqual(["tide.png"]);
+  }
+  const reader = [
+    { ...turn("seen", picture), ...answered },
+    { ...turn("refused", paper), ...refused },
+  ];
+  expect(await filesFor("model", ...reader)).toEqual(["tide.png"]);
 });
 
 test("blank texts of earlier turns are left out, which some vendors refuse the conversation for", async () => {
@@ -140,7 +168,7 @@ test("nothing is read for turns that are left out, and the note counts all of th
 });
 
 test("more files than a phone can hold are refused before any is read", async () => {
-  const attachments = [file("a.png", "image", 8 * mebibyte), file("b.png", "image", 8 * mebibyte + 1)];
-  await expect(gather({ card: { userMessage: "", attachments } })).rejects.toThrow("本次附件合计超过移动端 16MB 限制");
+  const card = turn("", file("a.png", "image", 8 * mebibyte), file("b.png", "image", 8 * mebibyte + 1));
+  await expect(gather({ card })).rejects.toThrow("本次附件合计超过移动端 16MB 限制");
   expect(load).not.toHaveBeenCalled();
 });

@@ -1,9 +1,10 @@
 import { maxAttachmentTotalBytes } from "#engine/context/attachments/attachment-limits.ts";
 import type { AttachmentStore } from "#engine/context/attachments/attachment-store.ts";
 import { attachmentFailures } from "#engine/language/failures/attachment-failures.ts";
+import { turnFailures } from "#engine/language/failures/turn-failures.ts";
 import type { ProviderConfig } from "#engine/models/provider-config.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
-import { createError } from "#engine/shared/failures.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
 import type { NodeView } from "#engine/store/records/record-views.ts";
 import type { AncestorTurn } from "#engine/store/repository/card-subtrees.ts";
 import { filePartsOf } from "../client/message-text.ts";
@@ -24,7 +25,7 @@ export interface TurnContext {
   readonly systemPrompt: string;
   /** The conversation that leads to the card, from its beginning. */
   readonly earlierTurns: readonly AncestorTurn[];
-  readonly card: Pick<NodeView, "userMessage" | "attachments">;
+  readonly card: Pick<NodeView, "userMessage" | "model" | "attachments">;
   readonly provider: Pick<ProviderConfig, "id" | "type">;
   readonly maxInputTokens: number;
 }
@@ -47,7 +48,7 @@ export const gatherTurnMessages = async (
   const cardBytes = totalAttachmentBytes(card.attachments);
   if (cardBytes > maxAttachmentTotalBytes) throw createError(attachmentFailures.messageTooLarge);
   const newUserAttachments = await load(card.attachments);
-  const files = { room: attachmentMemoryBudget - cardBytes, provider, load };
+  const files = { room: attachmentMemoryBudget - cardBytes, provider, model: card.model, load };
   const turns = await loadEarlier(earlierTurns.slice(droppedTurns), files);
 
   trace.mark("encoding_start");
@@ -61,18 +62,26 @@ interface EarlierFiles {
   /** In bytes. */
   readonly room: number;
   readonly provider: TurnContext["provider"];
+  readonly model: string;
   readonly load: Load;
 }
 
 /** Loads attachments from the newest turn back, until those of one turn have no room. */
 const loadEarlier = async (
   turns: readonly AncestorTurn[],
-  { room, provider, load }: EarlierFiles,
+  { room, provider, model, load }: EarlierFiles,
 ): Promise<readonly PastTurn[]> => {
   let left = room;
+  let wereRefused = false;
   const loaded: PastTurn[] = [];
   for (const turn of turns.toReversed()) {
-    const readable = turn.attachments.filter(({ kind }) => kind !== "pdf" || readsPdfsOf(turn, provider));
+    // A message takes the files of all earlier ones along, so what the model has refused would have each one refused.
+    if (turn.providerId === provider.id && turn.model === model) {
+      wereRefused = turn.error === fileRefused || (wereRefused && !isAnswered(turn));
+    }
+    const readable = turn.attachments.filter(
+      ({ kind }) => kind === "text" || !(wereRefused || (kind === "pdf" && wasReadElsewhere(turn, provider))),
+    );
     const bytes = totalAttachmentBytes(readable);
     const sent = bytes <= left ? readable : [];
     left = bytes <= left ? left - bytes : 0;
@@ -82,10 +91,10 @@ const loadEarlier = async (
   return loaded.reverse();
 };
 
-/**
- * Most services that only imitate OpenAI refuse PDFs, and with them every later message. Whoever has answered to one can
- * read it.
- */
-const readsPdfsOf = (turn: AncestorTurn, { id, type }: TurnContext["provider"]): boolean =>
-  (type !== "openai-compatible" && type !== "ollama") ||
-  (turn.providerId === id && turn.assistantMessage.trim() !== "");
+const fileRefused = failureText(turnFailures.fileRefused);
+
+const isAnswered = ({ assistantMessage }: AncestorTurn): boolean => assistantMessage.trim() !== "";
+
+/** Most services that only imitate OpenAI refuse PDFs, also those that another vendor has answered to. */
+const wasReadElsewhere = (turn: AncestorTurn, { id, type }: TurnContext["provider"]): boolean =>
+  (type === "openai-compatible" || type === "ollama") && turn.providerId !== id && isAnswered(turn);

@@ -30,18 +30,22 @@ export interface AncestorTurn {
   readonly nodeId: string;
   readonly userMessage: string;
   readonly assistantMessage: string;
+  readonly model: string;
   readonly providerId: string;
+  readonly error: string | null;
   readonly attachments: readonly CardAttachment[];
 }
 
 /** The conversation that leads to a card, from its beginning. */
 export const ancestorTurns = (nodes: readonly Node[], nodeId: string): readonly AncestorTurn[] =>
   ancestorPath(nodes, nodeId)
-    .map(({ id, userMessage, assistantMessage, providerId, attachments }) => ({
+    .map(({ id, userMessage, assistantMessage, model, providerId, error, attachments }) => ({
       nodeId: id,
       userMessage,
       assistantMessage,
+      model,
       providerId,
+      error,
       attachments,
     }))
     .reverse();
