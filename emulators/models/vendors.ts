@@ -37,11 +37,12 @@ export const vendorAddresses: Readonly<Record<VendorSlug | "mistral", string>> =
 
 const openAiChat = chatCompletions(openAiErrors, { thinkingField: "reasoning_content", readsPdfs: true });
 const compatibleChat = chatCompletions(openAiErrors, { thinkingField: "reasoning_content" });
+const zhipuChat = chatCompletions(openAiErrors, { thinkingField: "reasoning_content", toolChoice: "refused" });
 
 /** Every protocol that a hosted route speaks. */
 export const protocolsBySlug: Readonly<Record<VendorSlug, readonly [VendorProtocol, ...VendorProtocol[]]>> = {
   deepseek: [compatibleChat],
-  zhipu: [compatibleChat],
+  zhipu: [zhipuChat],
   kimi: [compatibleChat],
   qwen: [compatibleChat],
   minimax: [compatibleChat],
@@ -140,7 +141,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/zhipu/api/paas/v4",
     publicUrl: vendorAddresses.zhipu,
-    protocols: [compatibleChat],
+    protocols: [zhipuChat],
     keyHeader: "authorization",
     knows: modelFamilies.zhipu,
     models: idsOf("zhipu"),
@@ -167,7 +168,7 @@ export const vendors: readonly Vendor[] = [
   {
     path: "/ollama/v1",
     publicUrl: "http://localhost:11434/v1",
-    protocols: [chatCompletions(openAiErrors, { thinkingField: "reasoning" })],
+    protocols: [chatCompletions(openAiErrors, { thinkingField: "reasoning", toolChoice: "ignored" })],
     keyHeader: null,
     knows: /./,
     models: ["llama3.1", "qwen3"],

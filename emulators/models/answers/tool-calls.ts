@@ -2,7 +2,7 @@ import { fieldsOf, listOf, parseFields, textOf } from "../read-json.ts";
 import type { OfferedTool, Question, ToolCall, Turn } from "./question.ts";
 
 /**
- * The tools to call before this question is answered, each once. In a repository a model looks round and searches, then
+ * The tools to call before this question is answered, each once unless it says "Keep looking". In a repository a model looks round and searches, then
  * reads the file that it found. Any other tool is called when the message names it.
  */
 export const nextToolCalls = (question: Question, text: string): readonly ToolCall[] => {
@@ -17,6 +17,10 @@ export const nextToolCalls = (question: Question, text: string): readonly ToolCa
         input: { ...requiredInput(tool, text), ...input },
       }));
 
+  const [firstTool] = question.tools;
+  if (firstTool && /^keep looking\b/i.test(text)) {
+    return [{ id: `call_${called.length}`, name: firstTool.name, input: requiredInput(firstTool, text) }];
+  }
   const [term = ""] = text.match(/\w{4,}/g)?.toSorted((one, other) => other.length - one.length) ?? [];
   const first = [
     ...call("codebase_list_files", { depth: 4 }),

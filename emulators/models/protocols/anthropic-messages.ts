@@ -29,6 +29,10 @@ export const anthropicMessages: VendorProtocol = {
     const problem = problemOf(blocks);
     if (problem) throw new VendorError(errors.badRequest(problem, "messages"));
     const tools = listOf(body.tools).map(fieldsOf);
+    if (tools.length === 0 && blocks.some(({ type }) => type === "tool_use")) {
+      throw new VendorError(errors.badRequest("Requests which include `tool_use` blocks must define `tools`"));
+    }
+    const mayCall = fieldsOf(body.tool_choice).type !== "none";
     return {
       streamed: body.stream === true,
       question: {
@@ -36,7 +40,7 @@ export const anthropicMessages: VendorProtocol = {
         system: textIn(body.system),
         turns: listOf(body.messages).flatMap((message) => readTurns(fieldsOf(message))),
         tools: tools
-          .filter(({ type }) => type === undefined || type === "custom")
+          .filter(({ type }) => mayCall && (type === undefined || type === "custom"))
           .map(({ name, input_schema: parameters }) => ({ name: textOf(name), parameters })),
         webSearch: tools.some(({ type }) => textOf(type).startsWith("web_search")),
         thinking: thinking === "adaptive" || thinking === "enabled",

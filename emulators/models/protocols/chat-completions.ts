@@ -7,12 +7,14 @@ interface Dialect {
   readonly thinkingField: "reasoning_content" | "reasoning";
   /** Most know texts and images only. */
   readonly readsPdfs?: boolean;
+  /** Not everybody can be told to leave the tools alone. */
+  readonly toolChoice?: "heeded" | "ignored" | "refused";
 }
 
 /** Chat completions, as OpenAI began them and most others speak them. */
 export const chatCompletions = (
   errors: VendorErrors,
-  { thinkingField, readsPdfs = false }: Dialect,
+  { thinkingField, readsPdfs = false, toolChoice = "heeded" }: Dialect,
 ): VendorProtocol => ({
   handles: (path) => path === "/chat/completions",
 
@@ -48,6 +50,10 @@ export const chatCompletions = (
         errors.badRequest("The `reasoning_content` in the thinking mode must be passed back to the API."),
       );
     }
+    if (toolChoice === "refused" && (body.tool_choice ?? "auto") !== "auto") {
+      throw new VendorError(errors.badRequest("Invalid value: 'tool_choice' supports 'auto' only.", "tool_choice"));
+    }
+    const mayCall = toolChoice === "ignored" || body.tool_choice !== "none";
     return {
       streamed: body.stream === true,
       question: {
@@ -57,7 +63,7 @@ export const chatCompletions = (
           .map((message) => textIn(message.content))
           .join("\n\n"),
         turns: messages.filter((message) => !isInstruction(message)).map(readTurn),
-        tools: listOf(body.tools).map((tool) => readTool(fieldsOf(fieldsOf(tool).function))),
+        tools: (mayCall ? listOf(body.tools) : []).map((tool) => readTool(fieldsOf(fieldsOf(tool).function))),
         webSearch: false,
         thinking: thinking === "enabled" || (thinking !== "disabled" && effort !== "" && effort !== "none"),
         maxOutputTokens: numberOf(body.max_completion_tokens) ?? numberOf(body.max_tokens),

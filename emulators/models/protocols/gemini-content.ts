@@ -23,6 +23,7 @@ export const geminiContent: VendorProtocol = {
     if (thinking.thinkingBudget === 0 && /^gemini-2\.5-pro/.test(model)) {
       throw new VendorError(errors.badRequest("Budget 0 is invalid. This model only works in thinking mode."));
     }
+    const mayCall = fieldsOf(fieldsOf(body.toolConfig).functionCallingConfig).mode !== "NONE";
     const tools = listOf(body.tools).map(fieldsOf);
     return {
       streamed: method === "streamGenerateContent",
@@ -31,7 +32,7 @@ export const geminiContent: VendorProtocol = {
         system: textIn(fieldsOf(body.systemInstruction).parts),
         turns: readTurns(listOf(body.contents).map(fieldsOf)),
         tools: tools
-          .flatMap((tool) => listOf(tool.functionDeclarations).map(fieldsOf))
+          .flatMap((tool) => (mayCall ? listOf(tool.functionDeclarations).map(fieldsOf) : []))
           .map(({ name, parameters, parametersJsonSchema }) => ({
             name: textOf(name),
             parameters: parametersJsonSchema ?? parameters,

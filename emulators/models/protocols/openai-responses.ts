@@ -46,7 +46,7 @@ export const openAiResponses = (errors: VendorErrors, { keepsItems = true } = {}
         system: [textOf(body.instructions), ...instructions].filter(Boolean).join("\n\n"),
         turns: items.filter((item) => !isInstruction(item)).flatMap((item) => readTurn(item) ?? []),
         tools: tools
-          .filter(({ type }) => type === "function")
+          .filter(({ type }) => type === "function" && body.tool_choice !== "none")
           .map(({ name, parameters }) => ({ name: textOf(name), parameters })),
         webSearch: tools.some(({ type }) => textOf(type).startsWith("web_search")),
         // Thoughts are only told as a summary, and OpenAI gives one only when asked.

@@ -212,6 +212,18 @@ test.each(models)("$name calls tools step by step and reads files", async ({ pro
   else expect(look.text).toContain("PNG | 24 B | 320 × 240");
 });
 
+test.each([...models, { name: "Zhipu", provider: own("openai-compatible", "/zhipu/api/paas/v4"), modelId: "glm-5.3" }])(
+  "$name answers with what it has seen when it may look no further",
+  async ({ provider, modelId }) => {
+    const request = { provider, modelId, messages: ask("Keep looking"), tools: repository };
+    toolCalls.length = 0;
+    const heard = await collectTurn(client, { ...request, thinkingEnabled: true, reasoningEffort: "low" });
+    expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("src/timetable.ts") });
+    expect((await client.generateModelTurn(request)).text).toContain("src/timetable.ts");
+    expect([toolCalls.length, network.faults.received().length]).toEqual([22, 24]);
+  },
+);
+
 test("an empty line that Claude writes before it calls a tool does not go back to it", async () => {
   const call = { type: "tool_use", id: "1", name: "codebase_list_files", input: { workspace_id: "w1" } };
   const content = [{ type: "text", text: "\n\n" }, call];

@@ -234,13 +234,16 @@ export const toModelTools = ({ tools = [], toolCwd = "", abortSignal }: ModelTur
     ]),
   );
 
-const callSettings = async (run: ModelRun, providerOptions: VendorOptions | undefined) => ({
+const callSettings = async ({ maxSteps = 1, ...run }: ModelRun, providerOptions: VendorOptions | undefined) => ({
   model: wrapLanguageModel({ model: run.model, middleware: [joinedDeltas, answerRoom] }),
   instructions: run.instructions,
   messages: await toLibraryMessages(run.messages),
   abortSignal: run.abortSignal,
   tools: run.tools,
-  stopWhen: isStepCount(run.maxSteps ?? 1),
+  stopWhen: isStepCount(maxSteps),
+  // Or the model would spend its last word on a tool call that nobody answers.
+  prepareStep: ({ stepNumber }: { readonly stepNumber: number }) =>
+    maxSteps > 1 && stepNumber === maxSteps - 1 ? { toolChoice: "none" as const } : undefined,
   providerOptions,
   // Unless it is taken, the library writes its advice to the console.
   onWarning: ignore,

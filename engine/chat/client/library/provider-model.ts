@@ -8,7 +8,7 @@ import { createError, failureText } from "#engine/shared/failures.ts";
 import { compatibleName } from "../reasoning-options.ts";
 import { explainEnd } from "./explained-end.ts";
 import { streamAwareFetch } from "./stream-aware-fetch.ts";
-import { storingNothing, withoutBlankTexts, withThoughts } from "./vendor-demands.ts";
+import { storingNothing, withoutBarredTools, withoutBlankTexts, withThoughts } from "./vendor-demands.ts";
 
 // Each vendor's part of the client library is loaded when the first of its models is called.
 
@@ -94,7 +94,7 @@ const compatible = async (http: WebViewHttp, provider: ResolvedProviderConfig) =
     apiKey,
     headers,
     fetch: explainEnd(fetch),
-    transformRequestBody: withThoughts,
+    transformRequestBody: (body) => withThoughts(withoutBarredTools(body, provider.type)),
   });
 };
 

@@ -1,5 +1,6 @@
 import type { LanguageModelMiddleware } from "ai";
 import { modelBaseName } from "#engine/models/model-ids.ts";
+import type { ProviderType } from "#engine/models/provider-types.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 
 // What vendors refuse of the requests that the client library makes between the steps of an answer.
@@ -28,11 +29,20 @@ export const withoutBlankTexts: LanguageModelMiddleware = {
   }),
 };
 
+type RequestBody = Readonly<Record<string, unknown>>;
+
+/** Ollama calls tools that it is told to leave alone, and Zhipu refuses to be told so. They are offered none instead. */
+export const withoutBarredTools = (body: RequestBody, type: ProviderType): RequestBody => {
+  const { tools, tool_choice: choice, ...rest } = body;
+  const knowsNoChoice = type === "ollama" || /^glm-/.test(modelBaseName(String(body.model)));
+  return choice === "none" && knowsNoChoice ? rest : body;
+};
+
 /**
  * Once DeepSeek and Kimi are offered tools, they refuse a conversation with an answer that has no thoughts. A blank is
  * enough, where an empty text might count as none.
  */
-export const withThoughts = (body: Readonly<Record<string, unknown>>): Record<string, unknown> => {
+export const withThoughts = (body: RequestBody): Record<string, unknown> => {
   const { model, tools, messages } = body;
   if (!tools || !Array.isArray(messages) || !/^(?:deepseek|kimi)/.test(modelBaseName(String(model)))) return body;
   return {
