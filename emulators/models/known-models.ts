@@ -1,4 +1,4 @@
-import type { Fields } from "./read-json.ts";
+import { type Fields, fieldsOf, listOf } from "./read-json.ts";
 
 /** The vendors that the hosted model proxy leads to, by the name in its routes. */
 export const vendorSlugs = [
@@ -143,9 +143,12 @@ export const onlyThinksStreamed = (model: string): boolean => /^qwen3(?:\.\d)?-\
 export const readsTextAlone = (model: string): boolean => /^deepseek-/.test(model);
 
 /** Of a conversation with tools, DeepSeek wants the thoughts of each answer back, and Kimi those of each tool call. */
-export const wantsThoughts = (model: string, { role, tool_calls, reasoning_content }: Fields): boolean => {
+export const wantsThoughts = (model: string, { role, tool_calls, reasoning_content, content }: Fields): boolean => {
   if (role !== "assistant") return false;
+  // Anthropic's protocol has both among the blocks of the content.
+  const blocks = listOf(content).map(fieldsOf);
+  const thoughts = reasoning_content ?? blocks.find(({ type }) => type === "thinking")?.thinking;
   return /^deepseek-/.test(model)
-    ? typeof reasoning_content !== "string"
-    : /^kimi-/.test(model) && Boolean(tool_calls) && !reasoning_content;
+    ? typeof thoughts !== "string"
+    : /^kimi-/.test(model) && (Boolean(tool_calls) || blocks.some(({ type }) => type === "tool_use")) && !thoughts;
 };

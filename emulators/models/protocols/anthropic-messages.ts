@@ -1,7 +1,7 @@
 import { readImageSize } from "#engine/context/attachments/image-size.ts";
 import { sniffAttachmentType } from "#engine/store/records/attachment-content.ts";
 import type { Answer, AttachedFile, Question, Source, ToolCall, Turn } from "../answers/question.ts";
-import { alwaysThinks, isReasoningModel, onlyThinksWithBudget } from "../known-models.ts";
+import { alwaysThinks, isReasoningModel, onlyThinksWithBudget, wantsThoughts } from "../known-models.ts";
 import { bytesOf, type Fields, fieldsOf, listOf, numberOf, textIn, textOf } from "../read-json.ts";
 import { anthropicErrors as errors } from "./vendor-errors.ts";
 import { event, newId, VendorError, type VendorProtocol } from "./vendor-protocol.ts";
@@ -31,6 +31,12 @@ export const anthropicMessages: VendorProtocol = {
     const tools = listOf(body.tools).map(fieldsOf);
     if (tools.length === 0 && blocks.some(({ type }) => type === "tool_use")) {
       throw new VendorError(errors.badRequest("Requests which include `tool_use` blocks must define `tools`"));
+    }
+    const messages = listOf(body.messages).map(fieldsOf);
+    if (tools.length > 0 && thinking !== "disabled" && messages.some((message) => wantsThoughts(model, message))) {
+      throw new VendorError(
+        errors.badRequest("The `content[].thinking` in the thinking mode must be passed back to the API."),
+      );
     }
     const mayCall = fieldsOf(body.tool_choice).type !== "none";
     return {

@@ -179,6 +179,15 @@ const repository = [
   tool("codebase_read_file", { workspace: "w1", totalLines: 1, content: "1 | export const timetable = [];" }),
 ];
 
+test.each([
+  ["DeepSeek", "/deepseek/anthropic", "deepseek-flash"],
+  ["Kimi", "/moonshot/anthropic", "kimi-k3"],
+])("%s gets thoughts back over Anthropic's protocol too, also where it had none", async (_, path, modelId) => {
+  const request = { provider: own("anthropic", path), modelId, messages: ask("Where is the timetable?") };
+  const heard = await collectTurn(client, { ...request, tools: repository });
+  expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("export const timetable") });
+});
+
 test.each(models)("$name calls tools step by step and reads files", async ({ provider, modelId }) => {
   const request = {
     provider,

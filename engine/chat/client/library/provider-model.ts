@@ -8,7 +8,13 @@ import { createError, failureText } from "#engine/shared/failures.ts";
 import { compatibleName } from "../reasoning-options.ts";
 import { explainEnd } from "./explained-end.ts";
 import { streamAwareFetch } from "./stream-aware-fetch.ts";
-import { storingNothing, withoutBarredTools, withoutBlankTexts, withThoughts } from "./vendor-demands.ts";
+import {
+  storingNothing,
+  withoutBarredTools,
+  withoutBlankTexts,
+  withThinkingBlocks,
+  withThoughts,
+} from "./vendor-demands.ts";
 
 // Each vendor's part of the client library is loaded when the first of its models is called.
 
@@ -27,7 +33,7 @@ export const createProviderModel = async (
       return isProxied(provider) ? model : wrapped(model, storingNothing);
     }
     case "anthropic":
-      return wrapped((await anthropic(http, provider)).messages(modelId), withoutBlankTexts);
+      return wrapped((await anthropic(http, provider)).messages(modelId), withoutBlankTexts, withThinkingBlocks);
     case "google":
       return (await google(http, provider)).chat(modelId);
     case "ollama":
@@ -36,7 +42,7 @@ export const createProviderModel = async (
   }
 };
 
-const wrapped = async (model: ProviderModel, middleware: LanguageModelMiddleware): Promise<ProviderModel> =>
+const wrapped = async (model: ProviderModel, ...middleware: LanguageModelMiddleware[]): Promise<ProviderModel> =>
   (await import("ai")).wrapLanguageModel({ model, middleware });
 
 /** The vendor's own web search, as a tool that it runs itself. */

@@ -38,17 +38,35 @@ export const withoutBarredTools = (body: RequestBody, type: ProviderType): Reque
   return choice === "none" && knowsNoChoice ? rest : body;
 };
 
+const wantsThoughts = (modelId: string): boolean => /^(?:deepseek|kimi)/.test(modelBaseName(modelId));
+
 /**
  * Once DeepSeek and Kimi are offered tools, they refuse a conversation with an answer that has no thoughts. A blank is
  * enough, where an empty text might count as none.
  */
 export const withThoughts = (body: RequestBody): Record<string, unknown> => {
   const { model, tools, messages } = body;
-  if (!tools || !Array.isArray(messages) || !/^(?:deepseek|kimi)/.test(modelBaseName(String(model)))) return body;
+  if (!tools || !Array.isArray(messages) || !wantsThoughts(String(model))) return body;
   return {
     ...body,
     messages: messages.map((message: unknown) =>
       isPlainObject(message) && message.role === "assistant" ? { reasoning_content: " ", ...message } : message,
     ),
   };
+};
+
+/** The same over Anthropic's protocol, where thoughts without a signature would not be sent. */
+export const withThinkingBlocks: LanguageModelMiddleware = {
+  transformParams: async ({ params, model }) => {
+    if (!params.tools || !wantsThoughts(model.modelId)) return params;
+    const thought = { type: "reasoning", text: " ", providerOptions: { anthropic: { signature: "" } } } as const;
+    return {
+      ...params,
+      prompt: params.prompt.map((message) =>
+        message.role === "assistant" && !message.content.some(({ type }) => type === "reasoning")
+          ? { ...message, content: [thought, ...message.content] }
+          : message,
+      ),
+    };
+  },
 };
