@@ -173,7 +173,7 @@ const formulaWithMoney = /(?<!\w)\$(?!\s)((?:\\.|[^\\$`\n]){1,400})(?<!\s)\$(?![
 const moneyFormulaSpan = (text: string, start: number): Span | null => {
   formulaWithMoney.lastIndex = start;
   const [written = "", tex = ""] = formulaWithMoney.exec(text) ?? [];
-  if (!tex.includes("\\$") || isCurrency(written) || isInRow(text, start)) return null;
+  if (!tex.includes("\\$") || isCurrency(written) || (tex.includes("|") && isInRow(text, start))) return null;
   return { end: start + written.length, rewritten: inDollarSigns(tex) };
 };
 

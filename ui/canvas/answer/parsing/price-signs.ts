@@ -4,6 +4,8 @@ export const isCurrency = (written: string): boolean =>
 
 /** Whether the first sign of what could be a formula is that of a price. `before` and `after` stand around it. */
 export const opensWithPrice = (before: string, written: string, after: string): boolean => {
+  // No bare sign stands inside a formula. This one would run over those of the next, or end at an amount in it.
+  if (/^\$(?!\$)[^$]*(?:\$\$|(?<!\\)\\\$$)/.test(written)) return true;
   if (texCommand.test(written)) return false;
   // "Price ($)", and "100$ or 200$".
   if (/^\$[)）]/.test(written) || (/\d/.test(before) && /^\$[\s，。]/.test(written))) return true;

@@ -41,6 +41,12 @@ test.each([
   ["prices in bold", "**$5** now and **$10** later", "strong", ["$5", "$10"]],
   ["formulas behind prices", "It is $5, so $x$ and $2$nd. 花了$5，公式$y$", "annotation", ["x", "2", "y"]],
   [
+    "formulas that hold money behind prices",
+    "Two at $5, or **$6**: \\(2 \\times \\$5\\), $$2 \\times 6$$ and $7. 两份$5，共\\(2 \\cdot \\$5\\)。\n\n|a|\n|-|\n| $8: $2 \\cdot \\$8$ |",
+    "annotation",
+    ["2 \\times \\$5", "2 \\times 6", "2 \\cdot \\$5", "2 \\cdot \\$8"],
+  ],
+  [
     "bars in a table's formulas",
     "| a | b |\n|-|-|\n| $P(A|B)$ | \\(|x|\\) |\n| $5 | $6 |",
     "annotation",
