@@ -64,6 +64,19 @@ test("a hostile answer is shown to its end inside the panel, and loads nothing",
   expect(await phone.accessibilityFaults()).toEqual([]);
 });
 
+test("an endless line of code is copied as it was written", async () => {
+  const written = JSON.stringify(Array(2_000).fill({ name: "The tide", of: "潮 汐" }), null, " ").replaceAll("\n", " ");
+  const { page } = await phoneWith(`Here:\n\n\`\`\`json\n{}\n${written}\n\`\`\``);
+  await page.locator(".turn-question").dispatchEvent("click");
+  const code = page.locator(".node-detail .markdown-body code");
+  await code.waitFor();
+  const copied = await code.evaluate((element) => {
+    getSelection()?.selectAllChildren(element);
+    return String(getSelection());
+  });
+  expect(copied).toBe(`{}\n${written}`);
+});
+
 test("on the narrowest phone short columns fit, wide ones scroll, and no button lies over the text", async () => {
   const columns = [
     "| Boat type | Seats and range | Price in euros |",

@@ -2,27 +2,7 @@ import { createIndentedCodeFinder } from "./indented-code.ts";
 import { isCurrency } from "./price-signs.ts";
 
 /** An answer as the parser takes it. */
-export const parserText = (text: string): string =>
-  normalizeMathDelimiters(withoutEndlessLines(text.replace(/\r\n?/g, "\n")));
-
-/** The parser reads a line in one go. One that goes on and on is set in paragraphs, each up to the end of a word. */
-const withoutEndlessLines = (text: string): string =>
-  text.length > longestLine ? text.replace(endlessLine, inParagraphs) : text;
-
-const longestLine = 30_000;
-/** Rows of a table are left whole. */
-const endlessLine = new RegExp(`^(?!\\s*\\|).{${longestLine},}$`, "gm");
-const paragraphLength = 5_000;
-
-const inParagraphs = (line: string): string => {
-  const paragraphs: string[] = [];
-  let start = 0;
-  for (let end = line.indexOf(" ", paragraphLength); end >= 0; end = line.indexOf(" ", start + paragraphLength)) {
-    paragraphs.push(line.slice(start, end));
-    start = end + 1;
-  }
-  return [...paragraphs, line.slice(start)].join("\n\n");
-};
+export const parserText = (text: string): string => normalizeMathDelimiters(text.replace(/\r\n?/g, "\n"));
 
 /**
  * Rewrites the formulas that models write between `\[ \]` and `\( \)` with dollar signs, which alone the parser knows.

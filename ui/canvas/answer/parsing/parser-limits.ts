@@ -14,6 +14,8 @@ const addressStart = /www\.|https?:|@/i;
 const endlessPunctuation = /(?:[!"')*,.:;?_~\]]|&[a-z]+;){100}/i;
 /** Where the last list, quotation or footnote of a line may begin. */
 export const lastContainerColumn = 48;
+/** In search of a table's columns the parser takes a line apart word by word, which costs ten times as much as to read it. */
+export const longestTableHead = 10_000;
 
 export const isCrowded = (text: string): boolean => loadOf(text) > 1;
 

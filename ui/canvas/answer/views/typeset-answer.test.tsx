@@ -22,6 +22,8 @@ const typeset = async (text: string): Promise<HTMLElement> => {
 const textsOf = (answer: HTMLElement, selector: string): readonly (string | null)[] =>
   [...answer.querySelectorAll(selector)].map(({ textContent }) => textContent);
 
+const endlessCode = `\n\n[\n  ${'"潮 汐", '.repeat(5_000)}\n  ${"1".repeat(9_000)}${"\n".repeat(5_000)}  ]`;
+
 test.each([
   ["a formula", "So $2x$ and \\(3 \\sin y\\)", "annotation", ["2x", "3 \\sin y"]],
   ["one on a line of its own", "So\n$$a$$\nand $$b$$ too", ".formula-display annotation", ["a"]],
@@ -96,12 +98,8 @@ test.each([
     "th:first-child",
     ["a", "a"],
   ],
-  [
-    "an endless line in paragraphs",
-    `${"a ".repeat(20_000)}b`,
-    "p",
-    [...Array(7).fill("a ".repeat(2_501).trim()), `${"a ".repeat(2_493)}b`],
-  ],
+  ["an endless line as it was written", `${"a ".repeat(20_000)}b`, "p", [`${"a ".repeat(20_000)}b`]],
+  ["endless lines of code as they were written", `\`\`\`\n${endlessCode}\n\`\`\``, "code", [endlessCode]],
   ["no empty line behind a break", "a<br>\nb\nc", "p", ["ab\nc"]],
   ["a letter under endless marks", `a${"&#x301;".repeat(99)}`, "p", [`a${"\u0301".repeat(10)}`]],
   ["a formula with a label", "$a\\label{eq:b}$", ".katex-html", ["a"]],
