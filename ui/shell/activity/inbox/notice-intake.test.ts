@@ -1,12 +1,16 @@
 // @vitest-environment happy-dom
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ConversationNotice } from "#engine/notices/conversation-notice.ts";
+import { nextTask } from "#engine/shared/async.ts";
+import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
+import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { soundNotice as playSound } from "#ui/store/account/notice-sound.ts";
 import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
-import { openHeldEngine } from "#ui/store/testing/held-engine.ts";
+import { refreshRemoteActivity } from "#ui/store/streaming/remote-turns.ts";
+import { openHeldEngine, twoCanvases } from "#ui/store/testing/held-engine.ts";
 import { questionStore, resetQuestionStore } from "../../questions/state/question-store.ts";
 import { activityState, hideNotices, resetActivityState } from "./activity-state.ts";
 import { subscribeToNotices } from "./notice-intake.ts";
@@ -29,39 +33,51 @@ const listen = (): ((notice: ConversationNotice) => void) => {
   };
 };
 
-test("a question that ended while the app was closed is unanswered and read, as soon as its card has ended", async () => {
+test("a question that ended while the app was closed is unanswered and read, unless its computer may be asleep", async () => {
   const questionActivity = { status: "pending", updatedAt: 1, questions: [{ question: "From where?" }] } as const;
-  const { repository } = await openHeldEngine();
+  const nodes = ["ended", "asleep", "awake"].map((id) => sampleNode({ id, canvasId: "sea" }));
+  const { repository, computer } = await openHeldEngine({ ...twoCanvases, nodes });
   const asked = (id: string, nodeId: string) => ({
     notice: { ...({ id, nodeId, canvasId: "sea", kind: "input", receivedAt: 1 } as const), questionActivity },
   });
-  await repository.setSettings({ conversationInbox: { over: asked("over", "moon"), open: asked("open", "tides") } });
+  await repository.setSettings({
+    conversationInbox: {
+      a: asked("a", "ended"),
+      b: asked("b", "asleep"),
+      c: asked("c", "awake"),
+      d: asked("d", "awake"),
+    },
+  });
   await init();
-  appStore.setState(({ nodes }) => ({
-    nodes: new Map([...nodes].map(([id, card]) => [id, id === "tides" ? { ...card, status: "streaming" } : card])),
+  const atWork = { canvasId: "sea", providerId: codexAgentProviderId, model: "model", status: "streaming" } as const;
+  appStore.setState((state) => ({
+    nodes: new Map([...state.nodes].map(([id, card]) => [id, id === "ended" ? card : { ...card, ...atWork }])),
   }));
-  const questions = new QuestionLog();
+  computer.begin({ ...atWork, id: "awake" });
+  const questions = [{ id: "harbour", header: "", question: "From where?" }];
+  // Just woken up: the list that the app has of open questions is older.
+  computer.abilities = {
+    questions: [{ id: "d", nodeId: "awake", canvasId: "sea", mode: "codex", expiresAt: null, questions }],
+  };
+  const log = new QuestionLog();
   listen();
   onTestFinished(resetQuestionStore);
   const listed = () =>
     activityInboxStore
       .getState()
       .items.flatMap(({ id, kind, read = false, questionActivity: activity }) =>
-        kind === "input" ? [[id, activity?.status, read]] : [],
+        kind === "input" ? `${id} ${activity?.status} ${read ? "read" : "unread"}` : [],
       );
 
-  questions.update();
-  expect(listed()).toEqual([
-    ["open", "pending", false],
-    ["over", "pending", false],
-  ]);
+  await refreshRemoteActivity();
+  log.update();
+  expect(listed()).toEqual(["a pending unread", "b pending unread", "c pending unread", "d pending unread"]);
   questionStore.setState({ isListed: true });
-  questions.update();
+  log.update();
+  await nextTask();
+  log.update();
   await vi.waitFor(() =>
-    expect(listed()).toEqual([
-      ["open", "pending", false],
-      ["over", "unanswered", true],
-    ]),
+    expect(listed()).toEqual(["a unanswered read", "b pending unread", "c unanswered read", "d pending unread"]),
   );
 });
 

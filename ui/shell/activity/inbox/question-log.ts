@@ -10,6 +10,8 @@ import {
   questionPreviewText,
   resolvedQuestionIds,
 } from "#engine/notices/question-activity.ts";
+import type { RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import { resolveRemoteCard } from "#engine/remote/devices/resolve-card.ts";
 import { ownField } from "#engine/shared/plain-data.ts";
 import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { AppState, UserInputRequest } from "#ui/store/app-state.ts";
@@ -23,6 +25,7 @@ export class QuestionLog {
   readonly #announced = new Set<string>();
   readonly #ended = new Set<string>();
   readonly #beingRead = new Set<string>();
+  readonly #givenUp = new Set<string>();
   #previous: readonly UserInputRequest[] = [];
 
   /** Whether an answer is still waited for. */
@@ -50,7 +53,9 @@ export class QuestionLog {
     for (const request of [...this.#previous, ...current]) recordStatus(request, statusOf(request, state));
     const ended = [...resolvedQuestionIds(this.#previous, current)];
     for (const item of activityInboxStore.getState().items.filter(isQuestion)) {
-      const hasEnded = hasEndedUnseen(item, state);
+      const isLeft = isUnlisted(item, state);
+      const hasEnded = isLeft && (hasCardEnded(item, state) || this.#givenUp.has(item.id));
+      if (isLeft && !hasEnded && state.remoteActivitySummaries.has(item.nodeId)) void this.#askComputer(item);
       if (hasEnded) activityInboxStore.receive({ ...item, questionActivity: unansweredActivity(item, state) });
       if (hasEnded || isStopped(item, state)) ended.push(item.id);
     }
@@ -60,6 +65,11 @@ export class QuestionLog {
     }
     this.#previous = current;
     if (this.#ended.size > 0) void this.#markEndedRead(state);
+  }
+
+  async #askComputer(item: InboxNotice): Promise<void> {
+    const devices = await api.remoteAgent.devices().catch(() => []);
+    if (isGivenUp(item, devices)) this.#givenUp.add(item.id);
   }
 
   async #markEndedRead({ settings }: AppState): Promise<void> {
@@ -104,16 +114,23 @@ const isStopped = ({ nodeId }: { readonly nodeId: string }, state: AppState): bo
 const statusOfCard = (nodeId: string, { nodes, completionSummaries }: AppState) =>
   (nodes.get(nodeId) ?? completionSummaries.get(nodeId))?.status;
 
-/**
- * The app was closed when its computer let go of it. That it is not listed does not tell this alone: the computer may be
- * asleep, and ask again later. The card must have come to its end too.
- */
-const hasEndedUnseen = ({ id, nodeId, questionActivity }: InboxNotice, state: AppState): boolean => {
-  if (questionActivity && questionActivity.status !== "pending") return false;
-  if (!questionStore.getState().isListed || state.userInputRequests.some((request) => request.id === id)) return false;
+/** It seems to wait, but no computer asks it: it has ended while the app was closed, or its computer is asleep. */
+const isUnlisted = ({ id, questionActivity }: InboxNotice, { userInputRequests }: AppState): boolean =>
+  (!questionActivity || questionActivity.status === "pending") &&
+  questionStore.getState().isListed &&
+  !userInputRequests.some((request) => request.id === id);
+
+const hasCardEnded = ({ nodeId }: InboxNotice, state: AppState): boolean => {
   const status = statusOfCard(nodeId, state);
   const isAtWork = status === "streaming" || state.remoteActivitySummaries.get(nodeId)?.status === "streaming";
   return status !== undefined && !isAtWork;
+};
+
+/** Its computer is awake and works on the card without asking. Told by one reading: one that wakes up may ask again. */
+const isGivenUp = ({ id, nodeId, canvasId }: InboxNotice, devices: readonly RemoteDevice[]): boolean => {
+  const { device, canvas } = resolveRemoteCard(devices, canvasId, nodeId);
+  const isReported = canvas?.turns.some((turn) => turn.id === nodeId) ?? false;
+  return isReported && !device?.snapshot.questions?.some((asked) => asked.id === id);
 };
 
 const unansweredActivity = ({ nodeId, questionActivity }: InboxNotice, state: AppState): QuestionActivity => ({
