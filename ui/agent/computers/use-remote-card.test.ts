@@ -74,3 +74,22 @@ test("a look that brings nothing new renders nothing, and a canvas at work is lo
   await pass(5_000 + 4 * 750);
   expect(asked).toHaveLength(8);
 });
+
+test.each([
+  ["soon", "done", "codex", "queued", 750],
+  ["soon, also after a stop", "cancelled", "codex", "queued", 750],
+  ["only when it is told to", "cancelled", "claude-code", "queued", 5_000],
+  ["no more", "done", "codex", "failed", 5_000],
+] as const)(
+  "between two turns the next one is looked for as it comes: %s",
+  async (_, status, engine, input, periodMs) => {
+    const { asked, owners } = await follow();
+    const waiting = { id: "next", mode: "queue", status: input, text: "And then" } as const;
+    const canvas = sampleCanvas({ engine, turns: [sampleTurn({ status, pendingInputs: [waiting] })] });
+    owners.set("moon", { ...owned(), canvas });
+    await pass(5_000);
+    const before = asked.length;
+    await pass(3 * 5_000);
+    expect(asked.length - before).toBe((3 * 5_000) / periodMs);
+  },
+);

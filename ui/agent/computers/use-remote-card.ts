@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import type { CardResolution } from "#engine/remote/devices/device-records.ts";
+import type { CardResolution, RemoteCanvas } from "#engine/remote/devices/device-records.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { startPolling } from "#ui/shared/requests/start-polling.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
@@ -46,8 +46,7 @@ export const useRemoteCard = (
       read: () => api.remoteAgent.card(canvasId, nodeId),
       onResult: (card) => {
         const turns = card.canvas?.turns ?? [];
-        const isRunning = isStreaming || turns.some(({ status }) => status === "streaming");
-        periodMs = fast || isRunning ? runningMs : restingMs;
+        periodMs = fast || isStreaming || (card.canvas && isAtWork(card.canvas)) ? runningMs : restingMs;
         keepReading((previous) => {
           const device = card.device && withSteadyHeartbeat(card.device, previous?.card?.device);
           return { key, canvasId, card: { ...card, device }, error: null };
@@ -62,6 +61,13 @@ export const useRemoteCard = (
   const current = enabled && last?.key === key ? last : { key, canvasId, card: null, error: null };
   return { ...current, displayCard: chooseDisplayCard(enabled, canvasId, current, last) };
 };
+
+/** A turn runs, or is about to: the message for it waits. After a stop, Claude Code keeps what waits until it is told to go on. */
+const isAtWork = ({ engine, turns }: RemoteCanvas): boolean =>
+  turns.some(({ status, pendingInputs = [] }) => {
+    const goesOn = status === "done" || engine !== "claude-code";
+    return status === "streaming" || (goesOn && pendingInputs.some((input) => input.status !== "failed"));
+  });
 
 /** After a failure nothing is shown; while another card of the canvas is looked up, its last ready owner still is. */
 const chooseDisplayCard = (
