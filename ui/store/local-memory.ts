@@ -23,3 +23,13 @@ export const readOpenDetail = (canvasId: string): string | null => pageStorage.g
 export const writeOpenDetail = (canvasId: string | null, nodeId: string | null): void => {
   if (canvasId) pageStorage.setItem(openDetailKey(canvasId), nodeId ?? "");
 };
+
+const waitingCardKey = (canvasId: string): string => `mossferry.waitingCard.${canvasId}`;
+
+/** The card last selected on the canvas, if nothing followed it then. */
+export const readWaitingCard = (canvasId: string): string | null => pageStorage.getItem(waitingCardKey(canvasId));
+
+export const writeWaitingCard = (canvasId: string, nodeId: string | null): void =>
+  nodeId === null
+    ? pageStorage.removeItem(waitingCardKey(canvasId))
+    : pageStorage.setItem(waitingCardKey(canvasId), nodeId);

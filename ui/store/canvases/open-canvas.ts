@@ -7,7 +7,7 @@ import { goOnWithPath } from "../cards/going-on.ts";
 import type { PendingSend, SentText } from "../cards/pending-send-guard.ts";
 import { hiddenByPendingDeletes } from "../cards/staged-subtrees.ts";
 import { mergeStreamingNode } from "../cards/stream-text.ts";
-import { readOpenDetail, writeLastCanvas, writeOpenDetail } from "../local-memory.ts";
+import { readOpenDetail, readWaitingCard, writeLastCanvas, writeOpenDetail } from "../local-memory.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
 import { shareStructure } from "../structural-sharing.ts";
 
@@ -114,6 +114,8 @@ const showCanvas = (canvasId: string, { listed, codebases }: CanvasContent, sess
     nodes,
     hiddenByPendingDeletes(nodes, canvasId, state.pendingNodeDeletes),
   );
+  // Who left at the end of a path has seen nothing of what follows there now.
+  const knownBefore = readWaitingCard(canvasId) === selectedNodeId ? initialAppState.nodes : nodes;
   writeLastCanvas(canvasId);
   if (remembered === null) writeOpenDetail(canvasId, selectedNodeId);
   const receipts = state.settings?.conversationReadReceipts;
@@ -121,8 +123,10 @@ const showCanvas = (canvasId: string, { listed, codebases }: CanvasContent, sess
     restoreCanvasWhenAvailable: false,
     currentCanvasId: canvasId,
     nodes,
-    selectedNodeId,
-    ...(wasOpen && goOnWithPath({ ...state, nodes, selectedNodeId }, state.nodes)),
+    ...goOnWithPath(
+      { ...state, currentCanvasId: canvasId, nodes, selectedNodeId },
+      wasOpen ? state.nodes : knownBefore,
+    ),
     unreadNodeCanvasIds: computeUnread(nodes.values(), canvasId, receipts, state.unreadNodeCanvasIds),
     activeCodebases: shareStructure(state.activeCodebases, codebases),
     ...(state.currentCanvasId === null && { composerResetTick: state.composerResetTick + 1 }),

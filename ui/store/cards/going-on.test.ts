@@ -4,8 +4,10 @@ import { sampleNode } from "#engine/store/testing/sample-records.ts";
 import { currentDraftKey } from "../account/attachment-drafts.ts";
 import { appStore } from "../app-store.ts";
 import { openCanvas, selectNode } from "../canvases/open-canvas.ts";
+import { resetAppStore } from "../reset-app-store.ts";
 import { adoptRemoteQueuedTurns, adoptResumedTurn } from "../streaming/remote-turns.ts";
 import { type HeldEngine, openHeldEngine, twoCanvases } from "../testing/held-engine.ts";
+import { rememberOpenCard } from "./going-on.ts";
 
 const task = { canvasId: "sea", providerId: codexAgentProviderId, model: "model" };
 const refresh = () => openCanvas("sea", { expectedCanvasId: "sea" });
@@ -43,3 +45,36 @@ test.each<readonly [string, (engine: HeldEngine) => unknown]>([
     expect(key()).toBe(written);
   },
 );
+
+test("who comes back to where a path ended has gone along with it, but not who had turned back before", async () => {
+  const engine = await openHeldEngine({ ...twoCanvases, nodes: [sampleNode({ ...task, id: "plan" })] });
+  const leaveFrom = async (nodeId: string) => {
+    selectNode(nodeId);
+    rememberOpenCard(nodeId);
+    await openCanvas("sky");
+  };
+  const goOn = async (parentId: string) => {
+    const { nodeId } = await engine.computer.send({ ...task, parentId, content: "Next", deliveryId: parentId });
+    await engine.computer.sync();
+    return nodeId;
+  };
+  const reached = () => [appStore.getState().selectedNodeId, currentDraftKey(appStore.getState())];
+  await openCanvas("sea");
+  const written = currentDraftKey(appStore.getState());
+  await leaveFrom("plan");
+  await goOn(await goOn("plan"));
+  await openCanvas("sea");
+  expect(reached()).toEqual(["agent 2", written]);
+
+  await leaveFrom("agent 1");
+  await goOn("agent 2");
+  await openCanvas("sea");
+  expect(appStore.getState().selectedNodeId).toBe("agent 1");
+
+  // Another account is on screen meanwhile.
+  await leaveFrom("agent 3");
+  resetAppStore();
+  await goOn("agent 3");
+  await openCanvas("sea");
+  expect(appStore.getState().selectedNodeId).toBe("agent 4");
+});

@@ -1,6 +1,8 @@
 import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { currentDraftKey, placeOfDraft } from "../account/attachment-drafts.ts";
 import type { AppState, Card } from "../app-state.ts";
+import { appStore } from "../app-store.ts";
+import { writeOpenDetail, writeWaitingCard } from "../local-memory.ts";
 import { hiddenByPendingDeletes } from "./staged-subtrees.ts";
 
 type Cards = AppState["nodes"];
@@ -21,6 +23,16 @@ export const goOnTo = (state: AppState, nodeId: string | null): Pick<AppState, "
 /** Whoever waits at the end of a path goes along with it, whichever way the new cards have come. */
 export const goOnWithPath = (state: AppState, known: Cards): Pick<AppState, "selectedNodeId" | "draftKeys"> =>
   goOnTo(state, state.selectedNodeId === null ? null : newestBelow(state, known));
+
+/** For the next time that its canvas opens: whoever leaves at the end of a path waits there for what comes meanwhile. */
+export const rememberOpenCard = (nodeId: string): void => {
+  const { nodes } = appStore.getState();
+  const canvasId = nodes.get(nodeId)?.canvasId;
+  if (canvasId === undefined) return;
+  const isAtEnd = ![...nodes.values()].some(({ parentId }) => parentId === nodeId);
+  writeOpenDetail(canvasId, nodeId);
+  writeWaitingCard(canvasId, isAtEnd ? nodeId : null);
+};
 
 /** Whether the user is still with the same path: the view has gone on by itself, or with a message of the user's own. */
 export const hasStayed = (state: AppState, previous: AppState): boolean => {

@@ -5,7 +5,7 @@ import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import { selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { shouldFollowSentNode } from "#ui/store/card-choice.ts";
-import { writeOpenDetail } from "#ui/store/local-memory.ts";
+import { rememberOpenCard } from "#ui/store/cards/going-on.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { type CardOpening, nextOpening, noOpening } from "./card-opening.ts";
 
@@ -26,7 +26,7 @@ export const useCardOpening = ({
 
   const { nodeId } = opening;
   useEffect(() => {
-    if (nodeId !== null) writeOpenDetail(appStore.getState().nodes.get(nodeId)?.canvasId ?? null, nodeId);
+    if (nodeId !== null) rememberOpenCard(nodeId);
   }, [nodeId]);
 
   const hasSentCard = useAppStore(({ nodes }) => Boolean(sentNode && nodes.has(sentNode.nodeId)));
