@@ -1,6 +1,7 @@
 import { createStore, useStore } from "zustand";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 
@@ -20,15 +21,16 @@ export const sideChatControl = createStore<{ readonly control: SideChatControl |
 export const SideChatButton = () => {
   const { t } = useLanguage();
   const control = useStore(sideChatControl, (state) => state.control);
+  const disabled = useKeptDisabled(control?.isOpening ?? false);
   if (!control) return null;
-  const { isExpanded, isOpening, failure, press } = control;
+  const { isExpanded, failure, press } = control;
   return (
     <>
       <button
         type="button"
         className={isExpanded ? "composer-tool-button agent-toggle is-active" : "composer-tool-button agent-toggle"}
         aria-expanded={isExpanded}
-        disabled={isOpening}
+        {...disabled}
         onClick={press}
       >
         <ActionIcon kind="side-chat" />

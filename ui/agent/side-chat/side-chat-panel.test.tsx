@@ -89,6 +89,7 @@ test("an older reading does not take a message back, and what fails can be sent 
 
 test("only closing ends it, which a second tap on its button and a half-written question do not", async () => {
   const { answer, sideChatClose } = openPanel();
+  screen.getByRole("button").focus();
   await press("Side chat");
   await answer(fresh);
   write("Why?");
@@ -102,6 +103,7 @@ test("only closing ends it, which a second tap on its button and a half-written 
   await press("Close");
   await act(async () => closeDialog(true));
   expect([screen.queryByRole("dialog"), sideChatClose.mock.calls]).toEqual([null, [["1"]]]);
+  expect(document.activeElement).toBe(screen.getByRole("button", { name: "Side chat" }));
 });
 
 test("the list shows its end after a message and when it is unfolded, and else stays where the user reads", async () => {
@@ -123,6 +125,7 @@ test("the list shows its end after a message and when it is unfolded, and else s
   expect(scrolls()).toBe(0);
   write("Low water?");
   await press("Send");
+  write("Low water? And when?");
   await said("Low water?");
-  expect(scrolls()).toBe(1);
+  expect([scrolls(), screen.getByRole<HTMLTextAreaElement>("textbox").value]).toEqual([1, "And when?"]);
 });

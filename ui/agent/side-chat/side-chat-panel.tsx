@@ -28,6 +28,12 @@ export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
     sideChat.close();
     setDraft("");
   };
+  const send = (text: string, onSent: () => void): void =>
+    void sideChat.send(text, () => {
+      // What was typed behind it meanwhile is the next message.
+      setDraft((typed) => (typed.startsWith(text) ? typed.slice(text.length).trimStart() : typed));
+      onSent();
+    });
   const leave = (): void => leaveText(draft.trim() !== "", close);
 
   const press = (): void => {
@@ -53,7 +59,7 @@ export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
             onDraft={setDraft}
             collapsed={collapsed}
             onCollapse={setCollapsed}
-            onSend={sideChat.send}
+            onSend={send}
             onClose={leave}
           />
         )}

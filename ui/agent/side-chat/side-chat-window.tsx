@@ -1,4 +1,4 @@
-import { type FormEvent, type SyntheticEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
@@ -7,6 +7,7 @@ import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { TitleBar } from "#ui/shared/dialog/title-bar.tsx";
 import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { leavePanel } from "#ui/shared/layout/move-focus.ts";
 import { NoticeLine } from "#ui/shared/panel/notice-line.tsx";
 import { type Dock, dockFor, dockTop } from "./floating-place.ts";
 import { SideChatMessages } from "./side-chat-messages.tsx";
@@ -37,6 +38,7 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
   const { engine, chat, busy, error, draft, onDraft, collapsed, onCollapse, onSend, onClose } = props;
   const { t } = useLanguage();
   const [dock, setDock] = useState<Dock>({ side: "right", y: 0 });
+  const layer = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const tab = useRef<HTMLButtonElement>(null);
@@ -44,6 +46,10 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
   const floating = useFloatingPanel(panel);
   const isAnswering = busy || chat.busy;
 
+  useLayoutEffect(() => {
+    const [left, opener] = [layer.current, document.activeElement];
+    return () => void (left && leavePanel(left, opener));
+  }, []);
   useEffect(() => {
     (collapsed ? tab : field).current?.focus({ preventScroll: true });
   }, [collapsed]);
@@ -57,7 +63,6 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
     if (isAnswering || !draft.trim()) return;
     onSend(draft, () => {
       follows.current = true;
-      onDraft("");
     });
   };
   // The Escape key of whoever works beside it is for something else.
@@ -71,7 +76,7 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
   const expand = t("展开临时旁聊", "Expand side chat");
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps events from going on
-    <div onKeyDown={endHere} onPointerDown={endHere} onClick={endHere}>
+    <div ref={layer} onKeyDown={endHere} onPointerDown={endHere} onClick={endHere}>
       {collapsed && (
         <button
           ref={tab}

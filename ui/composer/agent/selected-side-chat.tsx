@@ -3,6 +3,7 @@ import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import { claudeCodeProviderId, codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { SideChatPanel } from "#ui/agent/side-chat/side-chat-panel.tsx";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { highlightPathIds } from "#ui/store/card-choice.ts";
 import { hasStayed } from "#ui/store/cards/going-on.ts";
 import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
 import { selectedCard } from "../draft/canvas-facts.ts";
@@ -14,7 +15,17 @@ export const SelectedSideChat = ({ engine }: { readonly engine: AgentEngine }) =
     return card?.providerId === providerIds[engine] && !isPlaceholder(card) ? card.id : null;
   });
   const [stay, turnAway] = useReducer((count: number) => count + 1, 0);
-  useLayoutEffect(() => appStore.subscribe((state, previous) => void (hasStayed(state, previous) || turnAway())), []);
+  useLayoutEffect(() => {
+    /** As it was when the user last stood at the end of the path. To read back from there is not to turn away. */
+    let atEnd = appStore.getState();
+    return appStore.subscribe((state) => {
+      const { selectedNodeId } = state;
+      const isAtEnd = selectedNodeId === null || selectedNodeId === atEnd.selectedNodeId;
+      if (!isAtEnd && highlightPathIds(atEnd.nodes, atEnd.selectedNodeId).has(selectedNodeId)) return;
+      if (!hasStayed(state, atEnd)) turnAway();
+      atEnd = state;
+    });
+  }, []);
   return <SideChatPanel key={stay} nodeId={nodeId} engine={engine} />;
 };
 

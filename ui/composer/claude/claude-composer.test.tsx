@@ -360,7 +360,7 @@ test("what waits can be called off once its computer has named it, and then no l
   expect(screen.queryByRole("button", { name: "Resume sending" })).toBeNull();
 });
 
-test("a side chat goes on with the next message and while the composer is folded, and ends when the user turns away", async () => {
+test("a side chat goes on with the next message, while one reads back and while the composer is folded, but not elsewhere", async () => {
   await openComposer();
   const sideChatClose = vi.fn(async () => undefined);
   const sideChatOpen = async () => ({ id: "1", nodeId: "plan", busy: false, error: null, messages: [] });
@@ -373,6 +373,8 @@ test("a side chat goes on with the next message and while the composer is folded
   const [fold] = screen.getAllByRole("button", { name: "Collapse" });
   await after(() => fold && fireEvent.click(fold));
   screen.getByRole("button", { name: /^Expand composer/ });
+  await after(() => selectNode("plan"));
+  await after(() => selectNode("agent 2"));
   screen.getByRole("dialog", { name: "Side chat" });
   expect(sideChatClose).not.toHaveBeenCalled();
   await after(() => openCanvas("sky"));
