@@ -69,6 +69,7 @@ const measureMessages = async (): Promise<void> => {
     relay,
     userId: async () => owner.id,
     getNode: async () => ({ id: cardId, canvasId, providerId: codexAgentProviderId }),
+    isDeleted: async () => false,
     sync: async () => undefined,
     publishCanvas: async () => undefined,
     onDeliveryProgress: () => undefined,

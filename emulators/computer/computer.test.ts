@@ -34,6 +34,7 @@ beforeEach(async () => {
       const card = await cloudCard(id);
       return card && { id, canvasId: String(card.canvas_id), providerId: String(card.provider_id) };
     },
+    isDeleted: async () => false,
     sync: async () => undefined,
     publishCanvas: async () => undefined,
     onDeliveryProgress: () => undefined,

@@ -110,6 +110,7 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
     relay,
     userId: () => auth.sessionUserId(),
     getNode: (nodeId) => repo.getNode(nodeId),
+    isDeleted: (id) => repo.isDeleted(id),
     sync: () => sync.syncNow(true),
     publishCanvas: (canvasId) => sync.publishRemoteStartCanvas(canvasId),
     onDeliveryProgress: (event) => events.emit("remoteDeliveryProgress", event),

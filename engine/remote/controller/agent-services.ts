@@ -1,5 +1,6 @@
 import type { Wait } from "#engine/shared/async.ts";
 import type { RemoteDeliveryProgressEvent } from "#engine/shared/event-hub.ts";
+import type { NodeStatus } from "#engine/store/records/workspace-state.ts";
 import type { RemoteAgentCloud } from "../relay/remote-agent-cloud.ts";
 
 /** What the controller works with. */
@@ -9,6 +10,8 @@ export interface AgentServices {
   userId(): Promise<string | null>;
   /** A card that is on this phone. */
   getNode(nodeId: string): Promise<AgentCard | undefined>;
+  /** Whether a card or canvas was deleted, here or on another device. */
+  isDeleted(id: string): Promise<boolean>;
   /** Brings what the computers have written into the cloud. */
   sync(): Promise<unknown>;
   /** Puts a new canvas into the cloud, where the computer that is to work on it looks for it. */
@@ -23,6 +26,8 @@ export interface AgentCard {
   readonly id: string;
   readonly canvasId: string;
   readonly providerId: string;
+  /** As far as this phone has heard. */
+  readonly status?: NodeStatus | undefined;
 }
 
 /** A card that a computer has just made. Neither sync nor the computer's own report may have told of it yet. */

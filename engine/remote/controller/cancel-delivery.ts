@@ -1,14 +1,14 @@
 import type { StopStatus } from "../commands/command-result.ts";
+import { wasInterrupted } from "../relay/command-row.ts";
 import { RemoteAgentConnectionError } from "../relay/relay-errors.ts";
-import { providerOf } from "./agent-engines.ts";
 import type { ControllerState } from "./controller-state.ts";
 import { followCommand } from "./delivery/deliver-command.ts";
 import type { DeliveryRecord, SentMessage } from "./delivery/delivery-records.ts";
 import type { PendingCommand } from "./delivery/pending-commands.ts";
 import { forgetMessage, keepMessage } from "./delivery/unfinished-messages.ts";
 import { withdrawDelivery } from "./delivery/withdraw-delivery.ts";
-import { remember } from "./find-card.ts";
-import { cancel } from "./stop-turn.ts";
+import { rememberCard } from "./find-card.ts";
+import { cancel, stopUnconfirmed } from "./stop-turn.ts";
 
 export interface CancelledDelivery {
   /** How the turn ended that had come of the message. */
@@ -16,6 +16,8 @@ export interface CancelledDelivery {
   readonly nodeId?: string;
   /** Nothing of the message runs or will run. */
   readonly deliveryCancelled: boolean;
+  /** It may have run before. */
+  readonly mayHaveRun?: boolean;
 }
 
 const nothingRuns: CancelledDelivery = { status: "cancelled", deliveryCancelled: true };
@@ -37,12 +39,12 @@ const takeBack = async (state: ControllerState, delivery: DeliveryRecord): Promi
     delivery.end();
     return nothingRuns;
   }
-  if (!delivery.result) return await stopUnconfirmed(state, delivery, command);
+  if (!delivery.result) return await stopFailed(state, delivery, command);
   let sent: SentMessage;
   try {
     sent = await delivery.result;
   } catch {
-    return await stopUnconfirmed(state, delivery, command);
+    return await stopFailed(state, delivery, command);
   }
   if (sent.nodeId === delivery.id) return nothingRuns;
   const { nodeId } = sent;
@@ -61,7 +63,7 @@ const isTakenBack = async (state: ControllerState, delivery: DeliveryRecord): Pr
 };
 
 /** The sending failed, which says nothing of its command: that may wait, run or have run. */
-const stopUnconfirmed = async (
+const stopFailed = async (
   state: ControllerState,
   delivery: DeliveryRecord,
   pending: PendingCommand,
@@ -69,12 +71,16 @@ const stopUnconfirmed = async (
   await state.user.requireSame(pending.owner);
   // Refused by the relay, or taken over by another delivery, while this one was waited for.
   if (!delivery.command) return nothingRuns;
-  const row = await followCommand(state, pending, { delivery, row: await withdrawDelivery(state, delivery) });
+  const withdrawn = await withdrawDelivery(state, delivery);
+  const row = await followCommand(state, pending, { delivery, row: withdrawn }).catch((error: unknown) => {
+    throw stopUnconfirmed(error);
+  });
   const { nodeId } = row.result;
-  // It may also have been done without a card.
-  if (row.state !== "succeeded" || !nodeId) return nothingRuns;
-  const { canvasId, engine, deviceId } = pending.command;
-  remember(state, { id: nodeId, canvasId, providerId: providerOf(engine), deviceId });
+  if (row.state !== "succeeded" || !nodeId) {
+    // It may also have been done without a card.
+    return { ...nothingRuns, mayHaveRun: row.state === "succeeded" || wasInterrupted(row) };
+  }
+  rememberCard(state, pending, nodeId);
   const stopped = await cancel(state, nodeId);
   state.pending.drop(pending);
   return { ...stopped, nodeId, deliveryCancelled: false };

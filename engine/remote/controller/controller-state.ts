@@ -36,6 +36,7 @@ export const createControllerState = (services: AgentServices): ControllerState 
   return {
     relay,
     getNode: (nodeId) => services.getNode(nodeId),
+    isDeleted: (id) => services.isDeleted(id),
     publishCanvas: (canvasId) => services.publishCanvas(canvasId),
     wait: sleep,
     now,

@@ -4,6 +4,7 @@ import { resolveRemoteCard } from "../devices/resolve-card.ts";
 import { providerOf } from "./agent-engines.ts";
 import type { AgentCard, CreatedCard } from "./agent-services.ts";
 import type { ControllerState } from "./controller-state.ts";
+import type { PendingCommand } from "./delivery/pending-commands.ts";
 
 const mostCreated = 50;
 
@@ -12,6 +13,12 @@ export const remember = ({ created }: ControllerState, card: CreatedCard): void 
   created.set(card.id, card);
   const [oldest] = created.keys();
   if (created.size > mostCreated && oldest !== undefined) created.delete(oldest);
+};
+
+/** The same for the card that came of a message. */
+export const rememberCard = (state: ControllerState, { command }: PendingCommand, nodeId: string): void => {
+  const { canvasId, engine, deviceId } = command;
+  remember(state, { id: nodeId, canvasId, providerId: providerOf(engine), deviceId });
 };
 
 /** The card as this phone knows it: stored here, just made for it, or only seen on a computer. */

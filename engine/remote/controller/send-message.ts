@@ -1,14 +1,23 @@
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { untilAborted } from "#engine/shared/async.ts";
-import { createError } from "#engine/shared/failures.ts";
+import { createError, failureText } from "#engine/shared/failures.ts";
+import { UnconfirmedError } from "../commands/unconfirmed-error.ts";
+import type { RemoteCommandRow } from "../relay/command-row.ts";
 import { engineOf } from "./agent-engines.ts";
 import { type AgentMessage, engineOfMessage, messageFields } from "./agent-message.ts";
 import { cancelDelivery } from "./cancel-delivery.ts";
 import type { ControllerState } from "./controller-state.ts";
 import { command } from "./delivery/card-command.ts";
+import { deliver, findRow } from "./delivery/deliver-command.ts";
 import { type DeliveryRecord, type SentMessage, takenBack } from "./delivery/delivery-records.ts";
-import { beginMessage, failMessage, forgetMessage, restoreMessages } from "./delivery/unfinished-messages.ts";
-import { readNode, remember } from "./find-card.ts";
+import {
+  beginMessage,
+  failMessage,
+  forgetMessage,
+  isPlaceDeleted,
+  restoreMessages,
+} from "./delivery/unfinished-messages.ts";
+import { readNode, rememberCard } from "./find-card.ts";
 import { startSession } from "./start-session.ts";
 import { cancel } from "./stop-turn.ts";
 
@@ -28,6 +37,7 @@ const carry = async (state: ControllerState, message: AgentMessage, delivery: De
   if (!delivery.command) delivery.report({ phase: "preparing" });
   const over = new AbortController();
   void limitPreparation(state, message, delivery, over.signal).catch(() => undefined);
+  void withdrawWithPlace(state, message, delivery, over.signal).catch(() => undefined);
   try {
     const sent = await untilAborted(sendUnlessCancelled(state, message, delivery), delivery.signal);
     if (delivery.command) state.pending.drop(delivery.command);
@@ -60,6 +70,17 @@ const limitPreparation = async (
 const preparationOverdue =
   "发送准备超时，尚未提交到电脑，请检查连接后重试 / Send preparation timed out before submission; check the connection and retry";
 
+/** Nobody could see or stop what came of a message whose card or canvas is deleted while it waits. */
+const withdrawWithPlace = async (
+  state: ControllerState,
+  message: AgentMessage,
+  { id }: DeliveryRecord,
+  signal: AbortSignal,
+): Promise<void> => {
+  while (!(await isPlaceDeleted(state, message))) await state.wait(1_000, signal);
+  if (!signal.aborted) await cancelDelivery(state, id);
+};
+
 const sendUnlessCancelled = async (
   state: ControllerState,
   message: AgentMessage,
@@ -82,8 +103,15 @@ const sendRemote = async (
   const owner = await state.user.require();
   beginMessage(state, owner, message, delivery);
   await restoreMessages(state, owner);
+  if (delivery.command) {
+    // The relay takes the same command once.
+    const row = delivery.isLeftOver ? await findRow(state, delivery.command) : undefined;
+    return cardOf(state, delivery, await deliver(state, delivery.command, { delivery, row }));
+  }
   if (parentId === null) {
-    if (message.execution?.remoteTarget) return await startSession(state, message, delivery, owner);
+    if (message.execution?.remoteTarget) {
+      return cardOf(state, delivery, await startSession(state, message, delivery, owner));
+    }
     throw new Error("请先选择电脑上已有的 Agent 卡片 / Select an existing desktop Agent card");
   }
   const parent = await readNode(state, parentId);
@@ -97,10 +125,13 @@ const sendRemote = async (
 
   const fields = messageFields(message);
   const asked = { owner, nodeId: parentId, action: "send", fields, attachments } as const;
-  const { result, device_id: deviceId } = await command(state, asked, { delivery });
-  if (result.deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
-  const { nodeId } = result;
-  if (!nodeId) throw new Error("电脑未返回新卡片 / Computer did not return a new card");
-  remember(state, { ...parent, id: nodeId, deviceId });
+  return cardOf(state, delivery, await command(state, asked, { delivery }));
+};
+
+const cardOf = (state: ControllerState, delivery: DeliveryRecord, { result }: RemoteCommandRow): SentMessage => {
+  const { nodeId, deliveryCancelled } = result;
+  if (deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
+  if (!nodeId) throw new UnconfirmedError(failureText(remoteFailures.noCard));
+  if (delivery.command) rememberCard(state, delivery.command, nodeId);
   return { nodeId };
 };

@@ -4,14 +4,13 @@ import { newId } from "#engine/shared/identifiers.ts";
 import type { RemoteCommand } from "../commands/envelope.ts";
 import type { RemoteDevice } from "../devices/device-records.ts";
 import { isAgentReady } from "../devices/resolve-card.ts";
-import { providerOf } from "./agent-engines.ts";
+import type { RemoteCommandRow } from "../relay/command-row.ts";
 import { type AgentMessage, firstMessageFields } from "./agent-message.ts";
 import type { ControllerState } from "./controller-state.ts";
 import { type AskedCommand, requireAbilities } from "./delivery/capabilities.ts";
 import { uploadFiles } from "./delivery/card-command.ts";
-import type { DeliveryRecord, SentMessage } from "./delivery/delivery-records.ts";
+import type { DeliveryRecord } from "./delivery/delivery-records.ts";
 import { issueCommand } from "./delivery/issue-command.ts";
-import { remember } from "./find-card.ts";
 
 /** Begins a session of an agent on the computer that the user chose. */
 export const startSession = async (
@@ -19,7 +18,7 @@ export const startSession = async (
   message: AgentMessage,
   delivery: DeliveryRecord,
   owner: string,
-): Promise<SentMessage> => {
+): Promise<RemoteCommandRow> => {
   const { canvasId, execution, attachments = [], codebaseIds = [] } = message;
   const target = execution?.remoteTarget;
   if (!execution || !target) throw createError(remoteFailures.noComputer);
@@ -50,12 +49,7 @@ export const startSession = async (
   };
   // Without the run of the computer's app: it may have restarted since the first attempt.
   const signature = JSON.stringify([fields, engine, target.deviceId, attachments.map(({ id }) => id)]);
-  const row = await issueCommand(state, { owner, key: `${canvasId}:start`, signature }, prepare, { delivery });
-  if (row.result.deliveryCancelled) return { nodeId: delivery.id, cancelled: true };
-  const { nodeId } = row.result;
-  if (!nodeId) throw createError(remoteFailures.noCard);
-  remember(state, { id: nodeId, canvasId, providerId: providerOf(engine), deviceId: target.deviceId });
-  return { nodeId };
+  return await issueCommand(state, { owner, key: `${canvasId}:start`, signature }, prepare, { delivery });
 };
 
 const requireStart = (device: RemoteDevice | undefined, command: AskedCommand): void => {

@@ -16,16 +16,20 @@ export const cancel = async (state: ControllerState, nodeId: string): Promise<{ 
   const owner = await state.user.id();
   const card = await readNode(state, nodeId);
   if (!card) throw new Error("找不到此卡片 / Card not found");
+  if (card.status && card.status !== "streaming") return { status: card.status };
   try {
     const { result } = await command(state, { nodeId, action: "cancel" });
     return { status: result.stopStatus ?? (await confirmStop(state, card, owner)) };
   } catch (error) {
-    throw new Error(
-      "停止尚未确认，电脑可能仍在执行；请重试停止 / Stop unconfirmed; the computer may still be running. Retry Stop.",
-      { cause: error },
-    );
+    throw stopUnconfirmed(error);
   }
 };
+
+export const stopUnconfirmed = (cause: unknown): Error =>
+  new Error(
+    "停止尚未确认，电脑可能仍在执行；请重试停止 / Stop unconfirmed; the computer may still be running. Retry Stop.",
+    { cause },
+  );
 
 /** The computer took the stop without a word on the turn: its own report has to tell, if need be after a second stop. */
 const confirmStop = async (state: ControllerState, card: AgentCard, owner: string | null): Promise<StopStatus> => {

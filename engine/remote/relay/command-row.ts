@@ -27,6 +27,10 @@ export type CommandState = Pick<RemoteCommandRow, "id" | "state" | "error" | "re
 export const isOpen = ({ state }: Pick<RemoteCommandRow, "state">): boolean =>
   state === "queued" || state === "running";
 
+/** Its computer had begun with it and was restarted before it could say what came of it. */
+export const wasInterrupted = ({ state, error }: Pick<RemoteCommandRow, "state" | "error">): boolean =>
+  state === "expired" && error !== null;
+
 /** Undefined for what is no row. One that was taken back before it arrived has an id and a state alone. */
 export const parseCommandRow = (value: unknown): RemoteCommandRow | undefined => readRow(value);
 

@@ -55,9 +55,10 @@ export class TestComputer {
     for (const finish of this.#unreported.splice(0)) await finish();
   }
 
-  /** The app there starts anew. Its turns have ended with it. */
+  /** The app there starts anew. Its turns have ended with it, and it has forgotten what it was told. */
   restart(): void {
     this.epoch = newId();
+    this.#receipts.length = 0;
     for (const { turns } of this.canvases.values()) endTurns(turns, "error");
   }
 

@@ -12,6 +12,7 @@ export class TestPhone {
   readUser: () => string | null;
   controller: RemoteAgentController;
   readonly cards = new Map<string, AgentCard>();
+  readonly deletedIds = new Set<string>();
   readonly published: string[] = [];
   /** What the publishing of a canvas waits for. */
   publishing = Promise.resolve();
@@ -53,6 +54,7 @@ export class TestPhone {
       userId,
       wait: sleep,
       getNode: async (id) => this.cards.get(id),
+      isDeleted: async (id) => this.deletedIds.has(id),
       sync: async () => {
         this.syncs += 1;
       },

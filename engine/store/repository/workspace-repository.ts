@@ -148,6 +148,11 @@ export class WorkspaceRepository {
     return this.read(cards.getNodeVersions);
   }
 
+  /** Whether a record of that id was deleted, here or elsewhere. */
+  isDeleted(id: string): Promise<boolean> {
+    return this.read(({ tombstones }) => tombstones.some((tombstone) => tombstone.id === id));
+  }
+
   getDeletedNodeIds(): Promise<readonly string[]> {
     return this.read(cards.getDeletedNodeIds);
   }

@@ -1,6 +1,8 @@
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import type { RemoteAction, RemoteCommand } from "../../commands/envelope.ts";
-import { isOpen, type RemoteCommandRow } from "../../relay/command-row.ts";
+import { UnconfirmedError } from "../../commands/unconfirmed-error.ts";
+import { isOpen, type RemoteCommandRow, wasInterrupted } from "../../relay/command-row.ts";
 import { accountChanged, RemoteAgentConnectionError, RemoteCommandRefusedError } from "../../relay/relay-errors.ts";
 import type { ControllerState } from "../controller-state.ts";
 import type { DeliveryRecord } from "./delivery-records.ts";
@@ -9,36 +11,101 @@ import { correctExpired, watchOwner, watchSnapshots } from "./snapshot-watch.ts"
 import { withdrawDelivery } from "./withdraw-delivery.ts";
 
 export interface DeliveryOptions {
+  /** The command's row, when the relay has it already. */
+  readonly row?: RemoteCommandRow | undefined;
   readonly delivery?: DeliveryRecord | undefined;
   /** How far the computer is with a file. */
   readonly onProgress?: ((progress: DeliveryProgress) => void) | undefined;
 }
 
-/** Sends the command and resolves when its computer has done it, or when its delivery was taken back in time. */
+/**
+ * Sends the command and resolves when its computer has done it, or when its delivery was taken back in time. A message fails
+ * only once it is sure that it will not run, or with an `UnconfirmedError`.
+ */
 export const deliver = async (
   state: ControllerState,
   pending: PendingCommand,
   options: DeliveryOptions = {},
 ): Promise<RemoteCommandRow> => {
   options.delivery?.report({ phase: "submitting" });
-  const row = await followCommand(state, pending, options);
+  const isMessage = messageActions.includes(pending.command.action);
+  const follow = isMessage ? followMessage : followCommand;
+  const row = await state.pending.follow(pending, () => follow(state, pending, options));
   if (options.delivery?.isCancelled && row.result.deliveryCancelled) return row;
+  if (isMessage && wasInterrupted(row)) throw new UnconfirmedError(row.error);
   if (row.state !== "succeeded") {
-    throw new Error(row.error || "远程指令失败或已过期 / Remote command failed or expired");
+    throw new Error(row.error || (row.result.deliveryCancelled ? notTaken : overdue));
   }
   if (!actionsWithoutNews.includes(pending.command.action)) state.syncs.request(true);
   return row;
 };
 
+const notTaken = "电脑没有收到这条消息，它不会执行 / The computer has not received this message, and will not run it";
+const overdue = "远程指令失败或已过期 / Remote command failed or expired";
+const messageActions: readonly RemoteAction[] = ["start", "send", "queue", "steer"];
 const actionsWithoutNews: readonly RemoteAction[] = ["side-chat", "transfer", "browse"];
 
-interface FollowOptions extends DeliveryOptions {
-  /** The command's row, when the relay has it already. */
-  readonly row?: RemoteCommandRow | undefined;
-}
+/**
+ * Whoever is told of a failure may say the same again. So after a lost answer the relay is asked, and what no computer has
+ * begun with in time is taken back. One that has begun gets that time once more.
+ */
+const followMessage = async (
+  state: ControllerState,
+  pending: PendingCommand,
+  options: DeliveryOptions,
+): Promise<RemoteCommandRow> => {
+  const { id, epoch } = pending.command;
+  let { row } = options;
+  for (let isWithdrawn = false; ; ) {
+    try {
+      return await followCommand(state, pending, { ...options, row });
+    } catch (error) {
+      if (isDecided(error, options)) throw error;
+      const isAnswerLost = error instanceof RemoteAgentConnectionError;
+      if (isWithdrawn && !isAnswerLost) throw new UnconfirmedError(null, { cause: error });
+      isWithdrawn ||= !isAnswerLost;
+      row = await (isAnswerLost
+        ? findRow(state, pending)
+        : untilAnswered(state, pending, () => state.relay.withdraw(id, epoch)));
+    }
+  }
+};
+
+/** Nobody waits for the command any more, or it is in no queue. */
+const isDecided = (error: unknown, { delivery }: DeliveryOptions): boolean =>
+  error instanceof RemoteCommandRefusedError ||
+  error instanceof AccountChangedError ||
+  delivery?.signal.aborted === true;
+
+/** Finds out how a command stands that was sent before. One that never arrived must not do so later on. */
+export const findRow = (state: ControllerState, pending: PendingCommand): Promise<RemoteCommandRow> => {
+  const { id, epoch } = pending.command;
+  return untilAnswered(
+    state,
+    pending,
+    async () => (await state.relay.command(id)) ?? (await state.relay.withdraw(id, epoch)),
+  );
+};
+
+/** Asks the relay until it answers: however bad the line, nobody can be told anything before. */
+const untilAnswered = async (
+  state: ControllerState,
+  { owner }: PendingCommand,
+  ask: () => Promise<RemoteCommandRow>,
+): Promise<RemoteCommandRow> => {
+  for (;;) {
+    await state.user.requireSame(owner, accountChanged);
+    try {
+      return await ask();
+    } catch (error) {
+      if (error instanceof AccountChangedError) throw error;
+      await state.wait(1_000);
+    }
+  }
+};
 
 /** What is known of a command while it is followed. */
-interface Run extends FollowOptions {
+interface Run extends DeliveryOptions {
   readonly command: RemoteCommand;
   readonly owner: string;
   /** Aborts when the command is not followed any more. */
@@ -53,7 +120,7 @@ interface Run extends FollowOptions {
 export const followCommand = async (
   state: ControllerState,
   pending: PendingCommand,
-  options: FollowOptions = {},
+  options: DeliveryOptions = {},
 ): Promise<RemoteCommandRow> => {
   const { command, owner } = pending;
   const over = new AbortController();
@@ -70,22 +137,22 @@ export const followCommand = async (
     await state.user.requireSame(owner, accountChanged);
     // A message is forgotten only when its sender has been told of its card. Without one there is nothing to tell.
     if (options.delivery && row.state === "succeeded" && row.result.nodeId) state.pending.markRun(pending);
-    else forget(state, pending, options.delivery);
+    else state.pending.drop(pending);
+    if (options.delivery && hasNotRun(row)) options.delivery.command = null;
     state.devices.clear();
     return row;
   } catch (error) {
-    if (error instanceof RemoteCommandRefusedError) forget(state, pending, options.delivery);
+    if (error instanceof RemoteCommandRefusedError) {
+      state.pending.drop(pending);
+      if (options.delivery) options.delivery.command = null;
+    }
     throw error;
   } finally {
     over.abort();
   }
 };
 
-/** It blocks nothing, and there is nothing to take back. */
-const forget = (state: ControllerState, pending: PendingCommand, delivery: DeliveryRecord | undefined): void => {
-  state.pending.drop(pending);
-  if (delivery) delivery.command = null;
-};
+const hasNotRun = (row: RemoteCommandRow): boolean => row.state !== "succeeded" && !wasInterrupted(row);
 
 const followRow = async (state: ControllerState, run: Run): Promise<RemoteCommandRow> => {
   const { command, owner, delivery, onProgress, signal } = run;

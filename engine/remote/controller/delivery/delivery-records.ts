@@ -24,6 +24,8 @@ export class DeliveryRecord {
   sent: Pick<KeptMessage, "owner" | "startedAt" | "message"> | null = null;
   /** The command that carries the message, once it may have reached the relay. */
   command: PendingCommand | null = null;
+  /** The app has ended since it was sent. It is only asked after, never sent again. */
+  isLeftOver = false;
   /** The user does not want it any more. */
   isCancelled = false;
   isSettled = false;

@@ -17,7 +17,7 @@ export interface KeptMessage {
   readonly command: PendingCommand | null;
   /** The user does not want it any more. */
   readonly isCancelled: boolean;
-  /** Why it did not get there; null while it is on its way. */
+  /** What its sender was told last, after it had failed. With a command, it may have run since. */
   readonly failure: string | null;
 }
 

@@ -6,7 +6,7 @@ import type { ControllerState } from "../controller-state.ts";
 import type { DeliveryRecord } from "./delivery-records.ts";
 import type { KeptMessage } from "./kept-messages.ts";
 
-/** A message that has no card yet and was not taken back. Sent again under its delivery's id, it goes on, or tells why not. */
+/** A message that has no card yet and was not taken back. `send` with its delivery's id tells what becomes of it. */
 export interface UnfinishedMessage {
   readonly message: AgentMessage & { readonly deliveryId: string };
   readonly startedAt: number;
@@ -22,6 +22,11 @@ export const unfinishedMessages = async (state: ControllerState): Promise<readon
     sent?.owner === owner ? [{ message: { ...sent.message, deliveryId }, startedAt: sent.startedAt, progress }] : [],
   );
 };
+
+export const isPlaceDeleted = async (
+  { isDeleted }: ControllerState,
+  { canvasId, parentId }: AgentMessage,
+): Promise<boolean> => (await isDeleted(canvasId)) || (parentId !== null && (await isDeleted(parentId)));
 
 /** Before anything is sent: the same words may have been on their way when the app ended. */
 export const restoreMessages = (state: ControllerState, owner: string): Promise<void> => {
@@ -40,15 +45,18 @@ export const restoreMessages = (state: ControllerState, owner: string): Promise<
 };
 
 const restore = ({ deliveries, pending }: ControllerState, kept: KeptMessage): void => {
-  const { id, command, failure, isCancelled } = kept;
+  const { id, command, isCancelled } = kept;
   if (command && !pending.has(command)) pending.add(command);
   const delivery = deliveries.delivery(id);
   // It has been under way all along.
   if (delivery.sent || delivery.result) return;
   if (command) delivery.report({ phase: "submitting" });
-  Object.assign(delivery, { sent: kept, command, isCancelled });
-  if (failure !== null) settleFailed(delivery, new Error(failure));
+  Object.assign(delivery, { sent: kept, command, isCancelled, isLeftOver: true });
+  if (!command && !isCancelled) settleFailed(delivery, new Error(kept.failure ?? appClosed));
 };
+
+const appClosed =
+  "App 在消息发出前已关闭，消息没有执行 / The app was closed before this message was on its way. It has not run";
 
 const settleFailed = (delivery: DeliveryRecord, failure: Error): void => {
   delivery.result = Promise.reject(failure);
