@@ -35,15 +35,20 @@ const sendWithFile = async (fault: Omit<FaultRule, "match">) => {
 
 const stateOf = (turn: Locator, text: string) => turn.locator(".detail-state", { hasText: text });
 
-test("a message goes on when the app was ended during its upload, and again before its computer took it, and runs once", async () => {
-  const { computer, phone, answer } = await sendWithFile({ delayMs: 60_000 });
+test("a message that had not left when the app was ended waits in its field; one that had left goes on, and runs once", async () => {
+  const { computer, phone, page, answer, button, field } = await sendWithFile({ delayMs: 60_000 });
+  await phone.restart();
   world.network.faults.clear();
+  await answer.getByText("The app was closed").waitFor();
+  await button("Dismiss failed send").tap();
+  await expect.poll(() => field.inputValue()).toBe("Deploy the release");
+  await page.getByText("notes.txt").first().waitFor();
+
   computer.misbehave({ isFrozen: true });
-  for (let start = 0; start < 2; start += 1) {
-    await phone.restart();
-    await stateOf(answer, "Waiting for computer confirmation").waitFor();
-    await answer.getByText("Deploy the release").waitFor();
-  }
+  await button("Send").tap();
+  await answer.getByText("Waiting for computer to receive").first().waitFor();
+  await phone.restart();
+  await stateOf(answer, "Waiting for computer confirmation").waitFor();
   computer.behave();
   await answer.getByText("notes.txt").first().waitFor();
   await expect

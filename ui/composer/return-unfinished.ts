@@ -1,5 +1,9 @@
+import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
+import type { RemoteTarget } from "#engine/remote/controller/agent-execution.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { draftKey } from "#ui/store/account/attachment-drafts.ts";
+import { appStore, setClaudeComputer, setCodexComputer } from "#ui/store/app-store.ts";
+import { withEntry } from "#ui/store/immutable-updates.ts";
 import type { ReturnOf } from "#ui/store/sending/deliver-message.ts";
 import { messageOfContent } from "./claude/message-content.ts";
 import { returnOf } from "./draft/returned-drafts.ts";
@@ -9,6 +13,7 @@ export const returnOfUnfinished: ReturnOf = (request) => {
   const { canvasId, parentId, deliveryId, content, attachments = [], execution } = request;
   const { text, command } = execution.type === "codex" ? { text: content, command: null } : messageOfContent(content);
   const returnChoices = async (): Promise<void> => {
+    if (execution.remoteTarget) chooseAgain(execution.type, execution.remoteTarget);
     if (execution.type === "codex") {
       if (execution.goal) (await import("./codex/codex-choices.ts")).returnGoal(canvasId);
     } else if (execution.goal || command !== null) {
@@ -21,5 +26,13 @@ export const returnOfUnfinished: ReturnOf = (request) => {
     { text, attachments },
     () => void attemptAction("恢复消息的选项", returnChoices),
   );
-  return (isCardGone) => takeBack({ canvasId, nodeId: deliveryId, parentId }, isCardGone);
+  return (...how) => takeBack({ canvasId, nodeId: deliveryId, parentId }, ...how);
+};
+
+/** Where the first message of a session was to go. */
+const chooseAgain = (engine: AgentEngine, { deviceId, directory }: RemoteTarget): void => {
+  (engine === "codex" ? setCodexComputer : setClaudeComputer)(deviceId);
+  appStore.setState(({ chosenDirectories }) => ({
+    chosenDirectories: withEntry(chosenDirectories, `${engine}/${deviceId}`, directory),
+  }));
 };

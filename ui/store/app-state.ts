@@ -30,6 +30,8 @@ export interface CardDelivery {
   /** The computer on which the message begins a session. */
   readonly remoteTarget?: RemoteTarget | undefined;
   readonly progress?: DeliveryProgress | undefined;
+  /** It has failed, and nobody can tell whether its computer had begun with it. */
+  readonly mayHaveRun?: boolean;
 }
 
 /** What the interface knows of the account on screen. Parts that did not change keep their identity. */

@@ -5,6 +5,7 @@ import { EarlyStreamBuffer } from "./cards/early-stream-buffer.ts";
 import { PendingSendGuard } from "./cards/pending-send-guard.ts";
 import { UnlistedCards } from "./cards/unlisted-cards.ts";
 import { RequestOrder } from "./request-order.ts";
+import type { OnReturned } from "./sending/send-types.ts";
 
 /**
  * What the actions share and no view looks at. It lasts as long as one account is on screen: an action takes it before
@@ -25,7 +26,7 @@ export interface StoreSession {
   readonly earlyStreamEvents: EarlyStreamBuffer;
   readonly unlistedCards: UnlistedCards;
   /** Of the messages on their way to a computer, by their placeholders. See `SendArguments`. */
-  readonly onReturned: Map<string, (isCardGone: boolean) => void>;
+  readonly onReturned: Map<string, OnReturned>;
   /** Moves and sizes are written one after the other, and so are the steps back. */
   readonly geometrySaves: SerialQueue;
   readonly undos: SerialQueue;

@@ -111,7 +111,13 @@ test.each<[string, Partial<CardDelivery>, string, string, RegExp]>([
     /Stop/,
   ],
   ["waits", { progress: { phase: "queued" } }, "Waiting for", "Still waiting for computer confirmation", /Stop/],
-  ["is lost", { state: "failed", finishedAt: sentAt + 3_000 }, "", "Delivery unconfirmed · 3sCheck", /Stop/],
+  [
+    "is lost",
+    { state: "failed", finishedAt: sentAt + 3_000, mayHaveRun: true },
+    "",
+    "Delivery unconfirmed · 3sCheck",
+    /Stop/,
+  ],
   ["stays here", { state: "failed", progress: { phase: "preparing" } }, "", "Send preparation failed · 20s", /Stop/],
   ["was taken back", { state: "cancelled" }, "", "Delivery cancelled", /Delete/],
 ])("the card of a message to a computer that %s", (_, fields, preview, delivery, action) => {

@@ -15,10 +15,10 @@ export const returnDraft = (key: string, { text, attachments }: Draft): void => 
  */
 export const returnOf = (key: string, draft: Draft, onBack: (canvasId: string) => void = () => undefined) => {
   let hasReturned = false;
-  return (sent: SendResult | null, isCardGone: boolean): void => {
+  return (sent: SendResult | null, isCardGone: boolean, mayHaveRun = false): void => {
     if (!sent) return;
     const home = sent.parentId === null ? draftKey(sent.canvasId, null) : key;
-    if (!hasReturned && !hasContent(draftAt(home))) {
+    if (!hasReturned && !mayHaveRun && !hasContent(draftAt(home))) {
       returnDraft(home, draft);
       onBack(sent.canvasId);
     }

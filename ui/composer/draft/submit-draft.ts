@@ -44,7 +44,7 @@ export const submitDraft = async (
         message.onCanvasCreated?.(canvasId);
       },
       // It may fail so quickly that the draft is not cleared yet.
-      onReturned: async (isCardGone) => takeBack(await sending, isCardGone),
+      onReturned: async (...how) => takeBack(await sending, ...how),
       target: { canvasId: state.currentCanvasId, parentId: selectedCard(state)?.id ?? null },
     });
     const sent = await sending;

@@ -4,6 +4,7 @@ import { pageStorage } from "#engine/shared/page-storage.ts";
 import { onInterfaceEvent } from "#ui/shared/interface-events.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
+import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
 import { type ExecutionMode, selectCanvasFacts } from "./canvas-facts.ts";
 
 /** In which mode the next message goes out, and the way to the others. */
@@ -35,6 +36,14 @@ export const useExecutionMode = (chatOnly: boolean): ModeChoice => {
     setChosen(mode);
     if (mode !== "chat") setAgent(mode);
   };
+  // A first message that did not get there comes back into the field of an empty canvas, and is still for its agent.
+  const hasNoCard = useAppStore(({ nodes }) => [...nodes.values()].every(isPlaceholder));
+  const agentOfFirst = hasNoCard && boundMode !== "chat" ? boundMode : undefined;
+  useEffect(() => {
+    if (!agentOfFirst) return;
+    setChosen(agentOfFirst);
+    setAgent(agentOfFirst);
+  }, [agentOfFirst]);
   const free = chatOnly ? "chat" : chosen;
   return { mode: boundMode ?? free, locked: boundMode !== undefined, chatOnly, agent, choose };
 };

@@ -11,6 +11,7 @@ export interface SentText {
 interface UnansweredSend extends SentText {
   /** The cards that were there before. */
   readonly shownBefore: Cards;
+  readonly begunAt: number;
   heldBack: boolean;
 }
 
@@ -25,7 +26,11 @@ interface ListedCard {
   readonly id: string;
   readonly parentId: string | null;
   readonly userMessage: string;
+  readonly createdAt?: number | undefined;
 }
+
+/** So far may a computer's clock be behind. */
+const clockToleranceMs = 60_000;
 
 /**
  * Keeps a load from showing a card before the send that made it has answered: it would stand there unselected, beside
@@ -36,7 +41,7 @@ export class PendingSendGuard {
 
   /** Called with the cards on screen, if they are the canvas's. */
   begin({ canvasId, parentId, content }: SentText, shownBefore: Cards): PendingSend {
-    const send = { canvasId, parentId, content, shownBefore, heldBack: false };
+    const send = { canvasId, parentId, content, shownBefore, begunAt: Date.now(), heldBack: false };
     this.#sends.add(send);
     const answered = (): void => void this.#sends.delete(send);
     return {
@@ -65,5 +70,7 @@ export class PendingSendGuard {
 }
 
 /** A computer adds to the text where it has put the files. */
-const mayHaveBecome = ({ parentId, content }: SentText, card: ListedCard): boolean =>
-  card.parentId === parentId && card.userMessage.trimStart().startsWith(content.trim());
+const mayHaveBecome = ({ parentId, content, begunAt }: UnansweredSend, card: ListedCard): boolean =>
+  card.parentId === parentId &&
+  (card.createdAt ?? begunAt) > begunAt - clockToleranceMs &&
+  card.userMessage.trimStart().startsWith(content.trim());

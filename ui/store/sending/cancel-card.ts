@@ -40,10 +40,14 @@ const stopped = ({ nodes, mediaSearchStatusByNodeId }: AppState, card: Card): Pa
 });
 
 /** What a computer says of the stop. The message may have had its card before it could be taken back. */
-const showStopped = (card: Card, { status, nodeId, deliveryCancelled }: StoppedCard, session: StoreSession): void => {
+const showStopped = (
+  card: Card,
+  { status, nodeId, deliveryCancelled, mayHaveRun }: StoppedCard,
+  session: StoreSession,
+): void => {
   if (!isPlaceholder(card)) changeUnlistedCard(card.id, session, (now) => withEnd(now, status));
   else if (nodeId && nodeId !== card.id) confirmDelivery(card.id, nodeId, status, session);
-  else if (deliveryCancelled) removeUnlistedCard(card.id, session);
+  else if (deliveryCancelled) removeUnlistedCard(card.id, session, mayHaveRun);
 };
 
 /** The model goes on, and the card must not hide that: it shows what came meanwhile, and can be stopped again. */

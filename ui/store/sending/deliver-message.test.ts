@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { UnconfirmedError } from "#engine/remote/commands/unconfirmed-error.ts";
 import type { UnfinishedMessage } from "#engine/remote/controller/delivery/unfinished-messages.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
+import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { currentDraftKey } from "../account/attachment-drafts.ts";
 import { saveSettings } from "../account/settings-actions.ts";
 import { appStore } from "../app-store.ts";
@@ -9,6 +11,7 @@ import { openCanvas, selectNode } from "../canvases/open-canvas.ts";
 import { deleteSubtree } from "../editing/card-deletion.ts";
 import { savePosition } from "../editing/card-geometry.ts";
 import { writeOpenDetail } from "../local-memory.ts";
+import { storeSession } from "../store-session.ts";
 import { openHeldEngine, taskSaying } from "../testing/held-engine.ts";
 import { cancelNode } from "./cancel-card.ts";
 import { hasLeft, resumeDeliveries } from "./deliver-message.ts";
@@ -119,6 +122,9 @@ test("messages that were on their way when the app ended are so again, and what 
     unfinished("homeless", "stars", "queued"),
   ];
   const returned: unknown[] = [];
+  // Neither the same words in an earlier reply nor the card that has come of the message are held back.
+  const reply = { canvasId: "sea", parentId: "moon", providerId: codexAgentProviderId, model: "model" } as const;
+  const earlier = await repository.createNode({ ...reply, userMessage: "arrives late", status: "done" });
   writeOpenDetail("sea", "delivery:arrives");
   calls.hold("node.send");
   await init(() =>
@@ -128,7 +134,7 @@ test("messages that were on their way when the app ended are so again, and what 
           void returned.push([content, isCardGone]),
     ),
   );
-  expect(nodeIds()).toEqual(["tides", "moon", "delivery:arrives", "delivery:fails"]);
+  expect(nodeIds()).toEqual(["tides", "moon", earlier.id, "delivery:arrives", "delivery:fails"]);
   expect(selected()).toMatchObject({
     userMessage: "arrives",
     createdAt: 5,
@@ -142,6 +148,21 @@ test("messages that were on their way when the app ended are so again, and what 
   expect(computer.unfinished.map(({ message }) => message.content)).toEqual(["arrives", "homeless"]);
   const homeless = { ...taskSaying("homeless"), canvasId: "sea", parentId: "stars", deliveryId: "delivery:homeless" };
   expect(await computer.send(homeless)).toMatchObject({ cancelled: true });
+});
+
+test("a message that may have run is not given back", async () => {
+  const { calls, computer, placeholderId } = await sendTask();
+  const onReturned = vi.fn();
+  storeSession().onReturned.set(placeholderId, onReturned);
+  await calls.find("node.send").fail(new UnconfirmedError());
+  expect(hasLeft(selected()?.delivery)).toBe(true);
+  expect(onReturned).not.toHaveBeenCalled();
+  const dismissed = { status: "cancelled", deliveryCancelled: true, mayHaveRun: true } as const;
+  vi.spyOn(computer, "cancelDelivery").mockResolvedValue(dismissed);
+  void cancelNode(placeholderId);
+  await calls.find("node.cancel").answer();
+  expect(onReturned.mock.calls).toEqual([[true, true]]);
+  expect(nodeIds()).toEqual(["tides", "moon"]);
 });
 
 test("a stop takes the message back, or ends the card that has come of it", async () => {

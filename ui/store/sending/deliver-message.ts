@@ -1,4 +1,5 @@
 import type { UnfinishedSend } from "#engine/host/api/data/node-api.ts";
+import { UnconfirmedError } from "#engine/remote/commands/unconfirmed-error.ts";
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import type { AppState, Card, CardDelivery } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
@@ -23,14 +24,15 @@ export const deliverMessage = (
   const placeholder = deliveryPlaceholder(request);
   const isOpen = appStore.getState().currentCanvasId === placeholder.canvasId;
   session.canvasLoadRequests.outdate(placeholder.canvasId);
-  void follow(placeholder, request, onReturned, session);
+  const pending = beginPendingSend(request, session);
+  void follow(placeholder, request, onReturned, session).finally(() => pending.end());
   if (isOpen) appStore.setState(({ nodes }) => withPlaceholder(nodes, placeholder));
   return placeholder.id;
 };
 
 /**
- * Messages that were on their way when the app ended, or when another account came on screen, are so again, and those that
- * failed meanwhile say so.
+ * Messages that were on their way when the app ended, or when another account came on screen, show again until it is known
+ * what becomes of them. A card that has come of one meanwhile stands beside it for that long.
  */
 export const resumeDeliveries = async (returnOf: ReturnOf): Promise<void> => {
   const session = storeSession();
@@ -67,7 +69,6 @@ const follow = async (
   session: StoreSession,
 ): Promise<void> => {
   const { id, canvasId } = placeholder;
-  const pending = beginPendingSend(request, session);
   session.unlistedCards.set(placeholder, appStore.getState().currentCanvasId === canvasId);
   if (onReturned) session.onReturned.set(id, onReturned);
   try {
@@ -81,15 +82,14 @@ const follow = async (
     // A stop on its way may still find out what has become of the message, and takes the placeholder away.
     await endOfStop(id);
     if (session.ended) return;
+    const mayHaveRun = error instanceof UnconfirmedError;
     changeUnlistedCard(id, session, (card) => ({
       ...card,
       status: "error",
       error: cleanErrorMessage(error),
-      delivery: { startedAt: card.createdAt, ...card.delivery, state: "failed", finishedAt: Date.now() },
+      delivery: { startedAt: card.createdAt, ...card.delivery, state: "failed", finishedAt: Date.now(), mayHaveRun },
     }));
-    if (!hasLeft(session.unlistedCards.get(id)?.delivery)) session.onReturned.get(id)?.(false);
-  } finally {
-    pending.end();
+    if (!mayHaveRun) session.onReturned.get(id)?.(false);
   }
 };
 
@@ -107,4 +107,6 @@ const endOfStop = (nodeId: string): Promise<void> =>
 
 /** Whether the computer may have the message, though nothing has been heard of it. */
 export const hasLeft = (delivery: CardDelivery | undefined): boolean =>
-  delivery?.progress?.phase !== "preparing" && delivery?.progress?.phase !== "uploading";
+  delivery?.state === "failed"
+    ? delivery.mayHaveRun === true
+    : delivery?.progress?.phase !== "preparing" && delivery?.progress?.phase !== "uploading";

@@ -33,8 +33,12 @@ export const withEnd = (card: Card, status: Card["status"] = card.status): Card 
   card.status === "streaming" && status !== "streaming" ? { ...card, status } : card;
 
 /** Its parent is selected in its stead. */
-export const removeUnlistedCard = (nodeId: string, { unlistedCards, onReturned }: StoreSession): void => {
-  onReturned.get(nodeId)?.(true);
+export const removeUnlistedCard = (
+  nodeId: string,
+  { unlistedCards, onReturned }: StoreSession,
+  mayHaveRun = false,
+): void => {
+  onReturned.get(nodeId)?.(true, mayHaveRun);
   onReturned.delete(nodeId);
   unlistedCards.forget([nodeId]);
   appStore.setState((state) => replaceCardId(state, nodeId, null));

@@ -41,12 +41,14 @@ interface MessageFields {
   readonly reasoningEffort?: EffortChoice | undefined;
   /** Called before anything else learns of a canvas that this message creates. */
   readonly onCanvasCreated?: ((canvasId: string) => void) | undefined;
-  /**
-   * For a message to a computer. Called when it fails before it has left, and when its card goes because no computer has
-   * made one of it; that may be both.
-   */
-  readonly onReturned?: ((isCardGone: boolean) => void) | undefined;
+  readonly onReturned?: OnReturned | undefined;
 }
+
+/**
+ * For a message to a computer. Called when it is sure that it will not run, and when its card goes because no computer has
+ * made one of it; that may be both. With `mayHaveRun` it is not to be said again unasked.
+ */
+export type OnReturned = (isCardGone: boolean, mayHaveRun?: boolean) => void;
 
 export interface SendTarget {
   /** Null begins a new canvas. */

@@ -10,7 +10,7 @@ export interface HeldCall {
   start(): Promise<void>;
   /** Hands the answer over, after the work if that is still to be done. */
   answer(): Promise<void>;
-  fail(message: string): Promise<void>;
+  fail(reason: string | Error): Promise<void>;
 }
 
 type Namespace = Readonly<Record<string, (...values: never[]) => Promise<unknown>>>;
@@ -70,7 +70,7 @@ export class HeldCalls {
         return settle();
       },
       answer: () => end(() => resolve(outcome ?? work())),
-      fail: (message) => end(() => reject(new Error(message))),
+      fail: (reason) => end(() => reject(typeof reason === "string" ? new Error(reason) : reason)),
     };
     this.waiting = [...this.waiting, call];
     return promise;

@@ -69,8 +69,9 @@ const useSeconds = ({ state, startedAt, finishedAt }: CardDelivery): number => {
   return Math.max(0, Math.floor(((finishedAt ?? Date.now()) - startedAt) / 1_000));
 };
 
-const stateText = ({ state, progress }: CardDelivery): Text => {
+const stateText = ({ state, progress, mayHaveRun }: CardDelivery): Text => {
   if (state === "sent") return ["已发送", "Sent"];
+  if (mayHaveRun) return ["发送未确认", "Delivery unconfirmed"];
   if (state === "cancelled") return ["已取消发送", "Delivery cancelled"];
   const texts = state === "failed" ? failedTexts : sendingTexts;
   return (progress && texts[progress.phase]) ?? texts.otherwise;
@@ -90,5 +91,5 @@ const sendingTexts: PhaseTexts = {
 const failedTexts: PhaseTexts = {
   uploading: ["附件上传失败", "Attachment upload failed"],
   preparing: ["发送准备失败", "Send preparation failed"],
-  otherwise: ["发送未确认", "Delivery unconfirmed"],
+  otherwise: ["未送达", "Not delivered"],
 };
