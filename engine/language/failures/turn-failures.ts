@@ -14,7 +14,7 @@ export const turnFailures = {
   ],
   answerAbandoned: [
     "模型服务出现故障或过载，回答没有写完。请稍后重试",
-    "The provider broke the answer off for a fault or overload of its own, so it is not complete. Try again later.",
+    "The provider had a fault or was overloaded, so the answer is not complete. Try again later.",
   ],
   noReasoning: [
     "当前设备或网络无法读取深度思考流，请关闭深度思考后重试",
