@@ -1,15 +1,10 @@
 import type { BackendClient, BackendQuery, BackendResult } from "#engine/backend/http/backend-client.ts";
+import { isInterruption, isUnanswered } from "#engine/backend/http/unanswered.ts";
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { anySignal, requireValue, type Wait, wait, withTimeout } from "#engine/shared/async.ts";
 import { AccountChangedError } from "#engine/shared/errors.ts";
 import { failureText } from "#engine/shared/failures.ts";
-import {
-  accountChanged,
-  isInterruption,
-  isUnanswered,
-  RemoteAgentConnectionError,
-  relayRefusal,
-} from "./relay-errors.ts";
+import { accountChanged, RemoteAgentConnectionError, relayRefusal } from "./relay-errors.ts";
 
 export interface RelayAccount {
   /** Who is signed in; null for nobody. */

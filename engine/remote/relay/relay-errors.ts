@@ -1,5 +1,5 @@
-import type { BackendResult } from "#engine/backend/http/backend-client.ts";
-import { isConnectionFailure, isGatewayFailure } from "#engine/shared/connection-failure.ts";
+import { isPassing } from "#engine/backend/http/unanswered.ts";
+import { isConnectionFailure } from "#engine/shared/connection-failure.ts";
 import { isPlainObject } from "#engine/shared/plain-data.ts";
 import type { RemoteAction, RemoteCommand } from "../commands/envelope.ts";
 
@@ -54,17 +54,6 @@ const newerActions: Partial<Readonly<Record<RemoteAction, string>>> = {
 
 const filesRefused =
   "云端拒绝接收文件，可能尚未启用文件上传支持，请检查云端更新后重试 / Cloud rejected file attachments; check the file-upload service update (Remote Agent: Invalid image)";
-
-const isPassing = (status: number): boolean => status === 429 || isGatewayFailure(status);
-
-/** Whether a request ended without the backend's word on it: a lost connection, a busy gateway, half an answer. */
-export const isUnanswered = ({ error, status }: BackendResult<unknown>): boolean =>
-  isPassing(status) || (error !== null && (status < 300 || isInterruption(error)));
-
-/** Whether an error tells of the connection, a time limit or an abort, and not of the request. */
-export const isInterruption = (error: unknown): boolean =>
-  isConnectionFailure(error) ||
-  (isPlainObject(error) && (error.name === "AbortError" || /\bAbortError\b/.test(String(error.message))));
 
 /** Whether the same upload may go through when it is tried again. */
 export const isRetryableUpload = (error: unknown): boolean => {
