@@ -1,10 +1,14 @@
+import { wait } from "#engine/shared/async.ts";
 import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
-import type { BackendClient } from "../http/backend-client.ts";
+import type { BackendClient, Row } from "../http/backend-client.ts";
 import type { SyncAccount, SyncSession } from "./sync-session.ts";
+import type { PullSession } from "./transfer/pull.ts";
 
-export interface ConnectedSession extends SyncSession {
-  /** Aborts when sync is paused. */
-  readonly signal: AbortSignal;
+export interface ConnectedSession extends SyncSession, PullSession {}
+
+export interface SyncConnectionOptions extends Partial<Pick<PullSession, "wait" | "cardsPerRequest">> {
+  readonly account: SyncAccount;
+  readonly repo: WorkspaceRepository;
 }
 
 /**
@@ -12,15 +16,14 @@ export interface ConnectedSession extends SyncSession {
  * cannot go on after it, when another account may be signed in.
  */
 export class SyncConnection {
-  readonly #account: SyncAccount;
-  readonly #repo: WorkspaceRepository;
+  readonly #options: SyncConnectionOptions;
   readonly #client: BackendClient;
   readonly #requests = new AbortController();
+  readonly #arrivedCards = new Map<string, Row>();
 
-  constructor(account: SyncAccount, repo: WorkspaceRepository) {
-    this.#account = account;
-    this.#repo = repo;
-    this.#client = account.createSyncClient(() => this.#requests.signal);
+  constructor(options: SyncConnectionOptions) {
+    this.#options = options;
+    this.#client = options.account.createSyncClient(() => this.#requests.signal);
   }
 
   get isClosed(): boolean {
@@ -29,18 +32,23 @@ export class SyncConnection {
 
   close(): void {
     this.#requests.abort();
+    this.#arrivedCards.clear();
   }
 
   /** Null when closed, or when the workspace serves no account or another than the one asked for. */
   async openSession(wantedUserId?: string): Promise<ConnectedSession | null> {
-    const userId = await this.#account.userId();
+    const { account, repo, wait: sleep = wait, cardsPerRequest = 100 } = this.#options;
+    const userId = await account.userId();
     if (this.isClosed || !userId || (wantedUserId !== undefined && userId !== wantedUserId)) return null;
     return {
       client: this.#client,
-      repo: this.#repo,
+      repo,
       userId,
       signal: this.#requests.signal,
-      isCurrent: async () => (await this.#account.userId()) === userId && !this.isClosed,
+      wait: sleep,
+      cardsPerRequest,
+      arrivedCards: this.#arrivedCards,
+      isCurrent: async () => (await account.userId()) === userId && !this.isClosed,
     };
   }
 }

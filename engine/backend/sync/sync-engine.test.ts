@@ -127,7 +127,7 @@ test.each<[string, Omit<FaultRule, "match">]>([
   }
 });
 
-test("a first sync that breaks off keeps the cards that came, and the next one asks for the rest", async () => {
+test("a pull that breaks off merges nothing, and the next one asks only for the cards that did not come", async () => {
   const account = await openAccount(cloud);
   await account.insert("canvases", { id: "canvas", title: "Tides", created_at: 1, updated_at: 1 });
   const ids = Array.from({ length: 1_000 }, (_, index) => `card ${index}`);
@@ -136,16 +136,36 @@ test("a first sync that breaks off keeps the cards that came, and the next one a
   const whole = { method: "GET", path: "/nodes?select=*" };
   cloud.network.faults.add({ match: whole, times: 6 });
   cloud.network.faults.add({ match: whole, drop: "after" });
-  expect(await engine.syncNow(true)).toMatchObject({ pulledChanges: true, error: expect.stringContaining("拉取") });
-  const kept = (await workspace.state()).nodes.length;
-  expect(kept).toBeGreaterThanOrEqual(600);
+  expect(await engine.syncNow(true)).toMatchObject({ pulledChanges: false, error: expect.stringContaining("拉取") });
+  expect(await workspace.state()).toMatchObject({ canvases: [], nodes: [] });
 
   cloud.network.faults.clear();
-  await engine.pause();
-  engine.resume();
+  engine.resetStatus();
+  const changed = { assistant_message: "Changed", updated_at: 2 };
+  await account.client.from("nodes").update(changed).eq("id", "card 0");
+  await account.client.from("nodes").delete().eq("id", "card 1");
   expect(await engine.syncNow(true)).toMatchObject({ error: null, pendingReason: null });
-  expect((await workspace.state()).nodes).toHaveLength(1_000);
-  expect(cloud.network.faults.received(whole)).toHaveLength((1_000 - kept) / 100);
+  const { nodes } = await workspace.state();
+  expect(new Set(nodes.map(({ id }) => id))).toEqual(new Set(ids.filter((id) => id !== "card 1")));
+  expect(nodes.find(({ id }) => id === "card 0")).toMatchObject({ assistantMessage: "Changed" });
+  // Four hundred did not come, and one has changed since.
+  expect(cloud.network.faults.received(whole)).toHaveLength(5);
+});
+
+test("the replies to a card that came back live on although the card itself was lost on its way", async () => {
+  const { account, desk, phone, syncBoth } = await openTwoDevices();
+  const { repository } = desk.workspace;
+  const deleted = await repository.snapshotSubtree("root");
+  await repository.deleteSubtree("root");
+  await syncBoth();
+  await repository.restoreSubtree(deleted);
+  await desk.engine.pushLocalChanges();
+  const { engine } = await openSyncDevice(cloud, account.userId, { workspace: phone.workspace, cardsPerRequest: 1 });
+  cloud.network.faults.add({ match: { method: "GET", path: "%22root%22" }, drop: "before" });
+  expect(await engine.syncNow(true)).toMatchObject({ error: expect.stringContaining("拉取") });
+  cloud.network.faults.clear();
+  await syncBoth();
+  for (const device of [desk, phone]) expect(await cardIds(device)).toEqual(["reply", "root"]);
 });
 
 test("what another device writes during a sync comes with the next one", async () => {

@@ -10,25 +10,22 @@ import { createError, failureText } from "#engine/shared/failures.ts";
 import { pageStorage } from "#engine/shared/page-storage.ts";
 import { SyncBackoff } from "#engine/shared/sync-backoff.ts";
 import type { StoredAttachment } from "#engine/store/records/attachment-record.ts";
-import type { WorkspaceRepository } from "#engine/store/repository/workspace-repository.ts";
 import {
   deliverPendingCompletions,
   refreshReadReceipts,
   verifyNotificationReadState,
 } from "./exchange-read-receipts.ts";
-import { type ConnectedSession, SyncConnection } from "./sync-connection.ts";
+import { type ConnectedSession, SyncConnection, type SyncConnectionOptions } from "./sync-connection.ts";
 import { formatSyncError } from "./sync-errors.ts";
 import { SyncHealthReporter, type SyncIncidentReport } from "./sync-health.ts";
 import { SettingsRowCache, SyncRevisions } from "./sync-revisions.ts";
 import { runSync, type SyncRun } from "./sync-run.ts";
-import { requireCurrent, type SyncAccount, type SyncedCodebases, type SyncedFiles } from "./sync-session.ts";
+import { requireCurrent, type SyncedCodebases, type SyncedFiles } from "./sync-session.ts";
 import { type SyncStatus, SyncStatusBoard } from "./sync-status.ts";
 import { type SyncStage, startSyncTrace } from "./sync-trace.ts";
 import { AttachmentTransfer } from "./transfer/attachment-transfer.ts";
 
-export interface SyncEngineOptions {
-  readonly repo: WorkspaceRepository;
-  readonly account: SyncAccount;
+export interface SyncEngineOptions extends SyncConnectionOptions {
   readonly events: EventHub;
   readonly files: SyncedFiles;
   readonly codebases: SyncedCodebases | null;
@@ -103,7 +100,7 @@ export class SyncEngine {
     this.#files = new AttachmentTransfer(options.files, now);
     this.#receiptRows = new SettingsRowCache(now);
     this.#revisions = new SyncRevisions(now);
-    this.#connection = new SyncConnection(options.account, options.repo);
+    this.#connection = new SyncConnection(options);
     this.#notices = { userId: null, pending: new Map() };
   }
 
@@ -148,7 +145,7 @@ export class SyncEngine {
   resume(): void {
     if (this.#connection.isClosed) {
       this.#backoff.success();
-      this.#connection = new SyncConnection(this.#options.account, this.#options.repo);
+      this.#connection = new SyncConnection(this.#options);
       if (this.#isAppActive) void this.syncNow(true);
     }
     this.startTimers();

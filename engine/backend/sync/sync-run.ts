@@ -112,20 +112,19 @@ const takeInCloud = async (run: SyncRun, previous: SyncPass | null): Promise<Clo
   const mayLackRows = previous !== null || pendingReason === "missing-records" || pendingReason === "remote-updates";
   const tables = mayLackRows ? null : revisions.changed(current);
   run.enter("pull-snapshot");
-  const { snapshot, failure } = await pullFullSnapshot(session, previous?.push.conflictingNodes ?? new Set(), tables);
+  const snapshot = await pullFullSnapshot(session, previous?.push.conflictingNodes ?? new Set(), tables);
   if (!(await session.isCurrent())) return null;
   run.enter("merge-local");
   const { repo } = session;
   const attachments = await repo.allAttachmentRefs();
   const canvases = await repo.listCanvases();
   const merge = await mergeWithNotices(run, snapshot);
-  if (!failure && merge.unresolvedNodes === 0) revisions.commit(userId, current, tables === null);
-  else if (!failure && tables === null) revisions.setMissing(current, merge.unresolvedNodes);
+  session.arrivedCards.clear();
+  if (merge.unresolvedNodes === 0) revisions.commit(userId, current, tables === null);
+  else if (tables === null) revisions.setMissing(current, merge.unresolvedNodes);
   run.enter("cleanup-local");
   await run.files.removeUnreferencedAttachments(session, attachments);
   await detachDeletedCanvases(run, canvases);
-  // What did come is kept, and the next pull asks only for the rest.
-  if (failure) throw failure;
   return merge;
 };
 

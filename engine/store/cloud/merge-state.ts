@@ -2,7 +2,7 @@ import type { WorkspaceDraft } from "../draft/workspace-draft.ts";
 import type { KeyChanges } from "../keys/key-changes.ts";
 import type { PulledRow } from "./pulled-rows.ts";
 
-/** What a pull brought. A row that is missing says nothing: only deletion records delete. */
+/** All that has changed in the cloud. A row that is missing has not: only deletion records delete. */
 export interface CloudSnapshot {
   readonly canvases: readonly PulledRow[];
   readonly nodes: readonly PulledRow[];

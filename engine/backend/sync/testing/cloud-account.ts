@@ -4,7 +4,7 @@ import { backendAnonKey, backendBaseUrl } from "#engine/shared/build-settings.ts
 import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { openRepository, type TestWorkspace } from "#engine/store/testing/open-repository.ts";
 import { type BackendClient, createBackendClient, type Row } from "../../http/backend-client.ts";
-import type { SyncSession } from "../sync-session.ts";
+import type { ConnectedSession } from "../sync-connection.ts";
 
 export interface Cloud {
   readonly backend: EmulatedBackend;
@@ -28,7 +28,7 @@ export interface CloudAccount {
 }
 
 export interface Device extends TestWorkspace {
-  readonly session: SyncSession;
+  readonly session: ConnectedSession;
   /** From now on the workspace serves another account, or sync is paused. */
   leave(): void;
 }
@@ -59,7 +59,16 @@ export const openAccount = async ({ backend, network }: Cloud): Promise<CloudAcc
       let isCurrent = true;
       return {
         ...workspace,
-        session: { client, repo: workspace.repository, userId: account.id, isCurrent: async () => isCurrent },
+        session: {
+          client,
+          repo: workspace.repository,
+          userId: account.id,
+          signal: new AbortController().signal,
+          wait: async () => undefined,
+          cardsPerRequest: 100,
+          arrivedCards: new Map(),
+          isCurrent: async () => isCurrent,
+        },
         leave: () => {
           isCurrent = false;
         },

@@ -1,4 +1,4 @@
-import { untilAborted } from "#engine/shared/async.ts";
+import { untilAborted, type Wait } from "#engine/shared/async.ts";
 
 /**
  * A network in which nothing travels by itself. Each request arrives, and each answer comes back, when a step picks it by
@@ -24,6 +24,13 @@ export class SteppedNetwork {
       this.#underWay.push(async () => resolve(answer));
     });
     return untilAborted(promise, init?.signal);
+  };
+
+  /** A pause between requests ends when a step picks it, however long it is. */
+  readonly wait: Wait = (_, signal) => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#underWay.push(async () => resolve());
+    return untilAborted(promise, signal);
   };
 
   /** Moves one request or answer. What an answer sets off is still at work when this resolves. */

@@ -6,7 +6,7 @@ import type { WorkspaceState } from "#engine/store/records/workspace-state.ts";
 import { openRepository, type TestWorkspace } from "#engine/store/testing/open-repository.ts";
 import { createBackendClient } from "../../http/backend-client.ts";
 import { fetchWithSignal } from "../../http/fetch-guards.ts";
-import { SyncEngine } from "../sync-engine.ts";
+import { SyncEngine, type SyncEngineOptions } from "../sync-engine.ts";
 import type { Cloud } from "./cloud-account.ts";
 import { MemoryFiles } from "./memory-files.ts";
 
@@ -24,7 +24,7 @@ export interface SyncDevice {
   userId: string | null;
 }
 
-export interface SyncDeviceOptions {
+export interface SyncDeviceOptions extends Pick<SyncEngineOptions, "wait" | "cardsPerRequest"> {
   readonly stored?: Partial<WorkspaceState>;
   readonly workspace?: TestWorkspace;
   readonly files?: MemoryFiles;
@@ -33,7 +33,7 @@ export interface SyncDeviceOptions {
 export const openSyncDevice = async (
   { backend, network }: Cloud,
   userId: string,
-  { stored, workspace, files = new MemoryFiles() }: SyncDeviceOptions = {},
+  { stored, workspace, files = new MemoryFiles(), ...options }: SyncDeviceOptions = {},
 ): Promise<SyncDevice> => {
   const accounts = await backend.auth.accounts.list();
   const tokens = new Map<string, string>();
@@ -51,6 +51,8 @@ export const openSyncDevice = async (
   const detached: string[] = [];
   const device: Omit<SyncDevice, "engine"> = { workspace: opened, events, files, notices, detached, userId };
   const engine = new SyncEngine({
+    wait: async (_, signal) => signal?.throwIfAborted(),
+    ...options,
     repo: opened.repository,
     account: {
       userId: async () => device.userId,

@@ -18,12 +18,6 @@ const fill = (userId: string, table: string, count: number, columns: Readonly<Re
   return cloud.backend.database.asService((sql) => sql.query(text, [userId]));
 };
 
-const snapshotOf = async (...pull: Parameters<typeof pullFullSnapshot>) => {
-  const { snapshot, failure } = await pullFullSnapshot(...pull);
-  expect(failure).toBeNull();
-  return snapshot;
-};
-
 const requests = () => cloud.network.faults.received().map(({ url }) => decodeURIComponent(new URL(url).pathname));
 
 test("20,000 cards come once each, whatever their ids and however many share a time", async () => {
@@ -32,17 +26,18 @@ test("20,000 cards come once each, whatever their ids and however many share a t
   const times = { created_at: "1", updated_at: "n / 400" };
   await fill(userId, "nodes", 20_000, { id, canvas_id: "'c'", status: "'done'", ...times });
   const { session } = await openDevice();
-  const { nodes } = await snapshotOf(session, new Set(), null);
+  const { nodes } = await pullFullSnapshot(session, new Set(), null);
   expect(nodes).toHaveLength(20_000);
   expect(new Set(nodes.map((node) => node.id)).size).toBe(20_000);
   expect(nodes[0]).toMatchObject({ canvas_id: "c", user_message: "" });
 });
 
 test("deletions of one time come once each", async () => {
-  const { userId, client } = await openAccount(cloud);
+  const { userId, openDevice } = await openAccount(cloud);
+  const { session } = await openDevice();
   const entity = "case when n % 2 = 0 then 'nodes' else 'memories' end";
   await fill(userId, "tombstones", 1_000, { entity, entity_id: `'"' || n / 2`, deleted_at: "7" });
-  const deletions = await pullTombstones(client);
+  const deletions = await pullTombstones(session);
   expect(new Set(deletions.map((row) => `${row.entity} ${row.entity_id}`)).size).toBe(1_000);
   expect(deletions).toHaveLength(1_000);
   // Two full pages, and one that is empty.
@@ -74,7 +69,7 @@ test("only cards that differ from the local ones are read in full", async () => 
   ];
   await insert("nodes", ...cases.map((entry) => entry.row));
   const { session } = await openDevice({ nodes: cases.flatMap(({ local }) => local ?? []) });
-  const { nodes } = await snapshotOf(session, new Set(["forced"]), new Set(["nodes"]));
+  const { nodes } = await pullFullSnapshot(session, new Set(["forced"]), new Set(["nodes"]));
   const wanted = cases.filter(({ isPulled }) => isPulled).map((entry) => entry.row.id);
   expect(nodes.map(({ id }) => id).toSorted()).toEqual(wanted.toSorted());
 });
@@ -83,14 +78,15 @@ test("null pulls every table, an empty set none", async () => {
   const { insert, openDevice } = await openAccount(cloud);
   await insert("settings", { key: "theme", value: "1", updated_at: 0 });
   const { session } = await openDevice();
-  expect((await snapshotOf(session, new Set(), new Set())).settings).toEqual([]);
+  expect((await pullFullSnapshot(session, new Set(), new Set())).settings).toEqual([]);
   expect(requests()).toEqual([]);
-  expect((await snapshotOf(session, new Set(), null)).settings).toMatchObject([{ key: "theme", updated_at: 0 }]);
+  expect((await pullFullSnapshot(session, new Set(), null)).settings).toMatchObject([{ key: "theme", updated_at: 0 }]);
   expect(new Set(requests()).size).toBe(7);
 });
 
 test("a row that is written while its table is read comes once, as it is now", async () => {
-  const { userId, client } = await openAccount(cloud);
+  const { userId, openDevice } = await openAccount(cloud);
+  const { session } = await openDevice();
   const times = { created_at: "1", updated_at: "n" };
   await fill(userId, "canvases", 501, { id: "'c' || n", title: "'old'", ...times });
   const write = "update canvases set title = 'new', updated_at = 9000 where user_id = $1 and id = 'c1'";
@@ -98,7 +94,7 @@ test("a row that is written while its table is read comes once, as it is now", a
     match: { path: "updated_at.gt.500" },
     before: () => cloud.backend.database.asService((sql) => sql.query(write, [userId])),
   });
-  const canvases = await pullEntity(client, "canvases");
+  const canvases = await pullEntity(session, "canvases");
   expect(canvases).toHaveLength(501);
   expect(canvases.find(({ id }) => id === "c1")).toMatchObject({ title: "new" });
 });
@@ -121,4 +117,21 @@ test.each([
   await expect(pull("nodes")).rejects.toThrow(`拉取 nodes 失败：${reason}`);
   await expect(pull("tombstones")).rejects.toThrow(`拉取删除记录失败：${reason}`);
   await expect(pull("provider_secrets")).rejects.toThrow(/^拉取 Provider Key 失败$/);
+});
+
+test.each([
+  ["lost", { drop: "after" }, [1_000, 3_000], null],
+  ["lost too often", { drop: "after" }, [1_000, 3_000], "拉取 canvases 失败：TypeError: fetch failed"],
+  ["refused", { response: { status: 403, body: { message: "Not yours" } } }, [], "拉取 canvases 失败：Not yours"],
+] as const)("a request that is %s", async (_, fault, expectedPauses, failure) => {
+  const { insert, openDevice } = await openAccount(cloud);
+  await insert("canvases", { id: "canvas", title: "Tides", created_at: 1, updated_at: 1 });
+  const { session } = await openDevice();
+  const pauses: number[] = [];
+  const wait = async (milliseconds: number) => void pauses.push(milliseconds);
+  cloud.network.faults.add({ match: {}, times: failure ? 3 : 2, ...fault });
+  const pull = pullEntity({ ...session, wait }, "canvases");
+  if (failure) await expect(pull).rejects.toThrow(failure);
+  else expect(await pull).toMatchObject([{ id: "canvas" }]);
+  expect(pauses).toEqual(expectedPauses);
 });

@@ -1,111 +1,110 @@
 import { syncFailures } from "#engine/language/failures/sync-failures.ts";
-import { mapWithConcurrency } from "#engine/shared/async.ts";
+import { mapWithConcurrency, type Wait } from "#engine/shared/async.ts";
 import { failureText } from "#engine/shared/failures.ts";
 import { hasCardOfDeletedCanvas } from "#engine/store/cloud/cloud-merge-deletions.ts";
 import { syncKeyColumn } from "#engine/store/cloud/cloud-row.ts";
 import type { CloudSnapshot } from "#engine/store/cloud/merge-state.ts";
-import type { Node, SyncedEntity } from "#engine/store/records/workspace-state.ts";
-import { type BackendClient, quoteFilterValue, type Row } from "../../http/backend-client.ts";
+import type { SyncedEntity } from "#engine/store/records/workspace-state.ts";
+import { type BackendQuery, quoteFilterValue, type Row } from "../../http/backend-client.ts";
+import { isUnanswered } from "../../http/unanswered.ts";
 import { type FailureText, rowsOf, stepFailure, tableFailure } from "../backend-results.ts";
 import type { SyncSession } from "../sync-session.ts";
 
 const syncPageSize = 500;
 
-export interface Pull {
-  readonly snapshot: CloudSnapshot;
-  /** Why some cards did not come; null when all did. Those that did are whole and can be merged. */
-  readonly failure: unknown;
+export interface PullSession extends Pick<SyncSession, "client" | "repo"> {
+  /** Aborts when sync is paused. */
+  readonly signal: AbortSignal;
+  readonly wait: Wait;
+  readonly cardsPerRequest: number;
+  /** By id, the cards that have come and are not merged yet. A pull that fails leaves them to the next. */
+  readonly arrivedCards: Map<string, Row>;
 }
 
 /**
  * Reads the tables given, or all of them for null; the others stay empty. Of the cards, only those come that differ from
- * the ones here, and those forced.
+ * the ones here, and those forced. It brings all or fails: the merge would take a card whose parent got lost for a reply to
+ * a deleted one.
  */
 export const pullFullSnapshot = async (
-  session: SyncSession,
+  session: PullSession,
   forcedNodes: ReadonlySet<string>,
   tables: ReadonlySet<string> | null,
-): Promise<Pull> => {
-  const { client } = session;
+): Promise<CloudSnapshot> => {
   const ifWanted = async <Item>(table: string, pull: () => Promise<readonly Item[]>): Promise<readonly Item[]> =>
     tables === null || tables.has(table) ? pull() : [];
-  const entity = (table: SyncedEntity) => ifWanted(table, () => pullEntity(client, table));
+  const entity = (table: SyncedEntity) => ifWanted(table, () => pullEntity(session, table));
   const pulls = [
     entity("canvases"),
     entity("providers"),
     // A key is passed over while its provider has another endpoint here. A provider that changes may need it again.
-    tables?.has("providers") ? pullEntity(client, "provider_secrets") : entity("provider_secrets"),
+    tables?.has("providers") ? pullEntity(session, "provider_secrets") : entity("provider_secrets"),
     ifWanted("nodes", () => findChangedCards(session, forcedNodes)),
     entity("memories"),
     entity("settings"),
-    ifWanted("tombstones", () => pullTombstones(client)),
+    ifWanted("tombstones", () => pullTombstones(session)),
   ] as const;
   // No request may outlive the pull. Once all have ended, the first failure in this order is the one that counts.
   await Promise.allSettled(pulls);
   const [canvases, providers, provider_secrets, changedCards, memories, settings, tombstones] =
     await Promise.all(pulls);
   // Last, as they may take minutes, and only with all the rest can they be merged.
-  const { nodes, failure } = await pullCards(client, changedCards);
+  const nodes = await pullCards(session, changedCards);
   const snapshot = { canvases, providers, provider_secrets, nodes, memories, settings, tombstones };
-  if (!(await session.repo.read((state) => hasCardOfDeletedCanvas(state, snapshot)))) return { snapshot, failure };
+  if (!(await session.repo.read((state) => hasCardOfDeletedCanvas(state, snapshot)))) return snapshot;
   // Its canvas may have come back just before it, by an undo, after the canvases were read.
-  return { snapshot: { ...snapshot, canvases: await pullEntity(client, "canvases") }, failure };
+  return { ...snapshot, canvases: await pullEntity(session, "canvases") };
 };
 
 /** Every row of a table. */
-export const pullEntity = (client: BackendClient, table: SyncedEntity, columns = "*"): Promise<readonly Row[]> =>
-  pullPages(client, table, columns, ["updated_at", syncKeyColumn[table]], tableFailure("拉取", table));
+export const pullEntity = (session: PullSession, table: SyncedEntity, columns = "*"): Promise<readonly Row[]> =>
+  pullPages(session, table, columns, ["updated_at", syncKeyColumn[table]], tableFailure("拉取", table));
 
-export const pullTombstones = (client: BackendClient): Promise<readonly Row[]> =>
-  pullPages(client, "tombstones", "*", ["deleted_at", "entity", "entity_id"], stepFailure("拉取", "删除记录"));
+export const pullTombstones = (session: PullSession): Promise<readonly Row[]> =>
+  pullPages(session, "tombstones", "*", ["deleted_at", "entity", "entity_id"], stepFailure("拉取", "删除记录"));
 
-const nodeChunkSize = 100;
 const nodeChunksAtOnce = 3;
 
-/** The ids of the cards that are needed. Cards are long, so the versions of all come first. */
-const findChangedCards = async (
-  { client, repo }: Pick<SyncSession, "client" | "repo">,
-  forcedNodes: ReadonlySet<string>,
-): Promise<readonly string[]> => {
-  const versions = await pullEntity(client, "nodes", "id,updated_at,status");
+/** The versions of the cards that are needed. Cards are long, so the versions of all come first. */
+const findChangedCards = async (session: PullSession, forcedNodes: ReadonlySet<string>): Promise<readonly Row[]> => {
+  const { repo } = session;
+  const versions = await pullEntity(session, "nodes", "id,updated_at,status");
   const local = await repo.getNodeVersions();
   // The app may have been closed before it noted that a card had arrived. Sent again, the card would meet itself.
   const queued = await repo.read(({ outbox }) => outbox.flatMap(({ entity, id }) => (entity === "nodes" ? id : [])));
   const forced = new Set([...forcedNodes, ...queued]);
-  return versions
-    .filter((row) => forced.has(String(row.id)) || nodeNeedsPull(row, local.get(String(row.id))))
-    .map((row) => String(row.id));
+  return versions.filter((row) => forced.has(String(row.id)) || nodeNeedsPull(row, local.get(String(row.id))));
 };
 
-const pullCards = async (
-  client: BackendClient,
-  ids: readonly string[],
-): Promise<{ readonly nodes: readonly Row[]; readonly failure: unknown }> => {
-  const chunks = Array.from({ length: Math.ceil(ids.length / nodeChunkSize) }, (_, index) =>
-    ids.slice(index * nodeChunkSize, (index + 1) * nodeChunkSize),
+const pullCards = async (session: PullSession, versions: readonly Row[]): Promise<readonly Row[]> => {
+  const { client, arrivedCards, cardsPerRequest } = session;
+  const wanted = new Map(versions.map((row) => [String(row.id), row]));
+  for (const [id, { status, updated_at }] of arrivedCards) {
+    const version = wanted.get(id);
+    if (!version || nodeNeedsPull(version, { status, updatedAt: Number(updated_at) })) arrivedCards.delete(id);
+  }
+  const missing = [...wanted.keys()].filter((id) => !arrivedCards.has(id));
+  const chunks = Array.from({ length: Math.ceil(missing.length / cardsPerRequest) }, (_, index) =>
+    missing.slice(index * cardsPerRequest, (index + 1) * cardsPerRequest),
   );
-  const nodes: Row[] = [];
-  const pulls = mapWithConcurrency(chunks, nodeChunksAtOnce, async (chunk) => {
-    const response = await client.from("nodes").select("*").in("id", chunk).limit(nodeChunkSize);
-    nodes.push(...rowsOf(response, stepFailure("拉取", "变化的 nodes")));
+  await mapWithConcurrency(chunks, nodeChunksAtOnce, async (chunk) => {
+    const query = () => client.from("nodes").select("*").in("id", chunk).limit(cardsPerRequest);
+    const cards = await readRows(session, query, stepFailure("拉取", "变化的 nodes"));
+    for (const card of cards) arrivedCards.set(String(card.id), card);
   });
-  const failure = await pulls.then(
-    () => null,
-    (error: unknown) => error,
-  );
-  return { nodes, failure };
+  return [...arrivedCards.values()];
 };
 
 /** Whether the cloud has another version of a card. One whose turn still runs is always read. */
-const nodeNeedsPull = (row: Row, local: Pick<Node, "status" | "updatedAt"> | undefined): boolean =>
-  row.status === "streaming" || local?.status !== row.status || local?.updatedAt !== Number(row.updated_at);
+const nodeNeedsPull = (row: Row, known: Pick<Row, "status" | "updatedAt"> | undefined): boolean =>
+  row.status === "streaming" || known?.status !== row.status || known?.updatedAt !== Number(row.updated_at);
 
 /**
  * Reads a table page by page, each from the last row of the one before. The order begins with a time and is unique by the
  * columns after it, so rows of one time may lie on both sides of a border.
  */
 const pullPages = async (
-  client: BackendClient,
+  session: PullSession,
   table: string,
   columns: string,
   order: readonly [time: string, ...key: string[]],
@@ -114,20 +113,39 @@ const pullPages = async (
   const [, ...key] = order;
   // By key: a row that is written meanwhile moves on to a later page and comes again.
   const rows = new Map<string, Row>();
+  const pageAfter = (border: string): BackendQuery<readonly Row[]> => {
+    const query = session.client.from(table).select(columns);
+    if (border) query.or(border);
+    for (const column of order) query.order(column);
+    return query.limit(syncPageSize);
+  };
   const borders = new Set<string>();
   let border = "";
   while (!borders.has(border)) {
     borders.add(border);
-    const query = client.from(table).select(columns);
-    if (border) query.or(border);
-    for (const column of order) query.order(column);
-    const page = rowsOf(await query.limit(syncPageSize), failure);
+    const page = await readRows(session, () => pageAfter(border), failure);
     for (const row of page) rows.set(JSON.stringify(key.map((column) => row[column])), row);
     const last = page.at(-1);
     if (!last || page.length < syncPageSize) return [...rows.values()];
     border = rowsAfter(last, order);
   }
   throw new Error(failure(failureText(syncFailures.samePageTwice)));
+};
+
+const retryAfterMs = [1_000, 3_000] as const;
+
+/** Asks again when a request was lost, but not when it was refused. */
+const readRows = async (
+  { signal, wait }: PullSession,
+  query: () => BackendQuery<readonly Row[]>,
+  failure: FailureText,
+): Promise<readonly Row[]> => {
+  for (const pause of retryAfterMs) {
+    const response = await query();
+    if (!isUnanswered(response)) return rowsOf(response, failure);
+    await wait(pause, signal);
+  }
+  return rowsOf(await query(), failure);
 };
 
 /** The condition for all that follows the row in this order. */
