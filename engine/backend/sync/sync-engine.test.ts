@@ -231,6 +231,17 @@ test("an undo whose upload breaks off halfway keeps its cards", async () => {
   for (const device of [desk, phone]) expect(await cardIds(device)).toEqual(["reply", "root"]);
 });
 
+test("a canvas outlives the last card of a phone that could not hear of others", async () => {
+  const { account, desk, phone, syncBoth } = await openTwoDevices();
+  await account.insert("nodes", cardRow("written elsewhere"));
+  cloud.network.faults.add({ match: {}, times: 1, drop: "before" });
+  expect(await phone.engine.syncNow(true)).toMatchObject({ error: expect.any(String) });
+  await phone.workspace.repository.deleteSubtree("root", true);
+  phone.engine.resetStatus();
+  await syncBoth();
+  for (const device of [desk, phone]) expect(await cardIds(device)).toEqual(["written elsewhere"]);
+});
+
 test("a key comes back with the endpoint that it belongs to", async () => {
   const { account, desk, phone, syncBoth } = await openTwoDevices();
   const own = { id: "own", type: "openai", name: "Own", baseUrl: "https://models.example", models: ["m"] } as const;

@@ -100,6 +100,15 @@ const passOverTables = async (run: SyncRun, previous: SyncPass | null): Promise<
 const nothingMerged: CloudMergeResult = { changed: false, unresolvedNodes: 0, staleRemoteTombstones: [] };
 
 const takeInCloud = async (run: SyncRun, previous: SyncPass | null): Promise<CloudMergeResult | null> => {
+  try {
+    return await pullAndMerge(run, previous);
+  } catch (error) {
+    run.session.repo.fallBehind();
+    throw error;
+  }
+};
+
+const pullAndMerge = async (run: SyncRun, previous: SyncPass | null): Promise<CloudMergeResult | null> => {
   const { session, revisions } = run;
   const { client, userId } = session;
   run.enter("read-revisions");

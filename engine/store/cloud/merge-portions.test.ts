@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { withKeyChanges } from "../keys/key-changes.ts";
 import type { WorkspaceState } from "../records/workspace-state.ts";
 import { MemoryVault } from "../testing/memory-vault.ts";
@@ -76,4 +76,33 @@ test("a merge that is called off keeps what it has, and the next one brings the 
   const whole = await openRepository(stored);
   await whole.repository.applyCloudSnapshot(snapshot, userId);
   expect((await state()).nodes.length).toBe((await whole.state()).nodes.length);
+});
+
+test.each([
+  ["is being merged", false],
+  ["was being merged when the app ended", true],
+])("a canvas outlives its last card while the rest of it %s", async (_, ends) => {
+  const long = { canvas_id: "canvas", status: "done", user_message: "Tide ".repeat(100_000), updated_at: 1 };
+  const nodes = ["first", "second", "third"].map((id) => ({ ...long, id }));
+  const snapshot = pulled({ canvases: [{ id: "canvas", title: "Pulled", updated_at: 1 }], nodes });
+  const workspace = await openRepository({ boundUserId: userId, syncInitialized: true });
+  const { storage } = workspace;
+  const save = storage.save.bind(storage);
+  const firstSaved = Promise.withResolvers<void>();
+  vi.spyOn(storage, "save").mockImplementation(async (previous, next) => {
+    await save(previous, next);
+    if (next.nodes.length > 0) firstSaved.resolve();
+  });
+  const end = new AbortController();
+  const merge = workspace.repository.applyCloudSnapshot(snapshot, userId, end.signal).catch(() => undefined);
+  await firstSaved.promise;
+  if (ends) end.abort();
+  const { repository } = ends ? await workspace.restart() : workspace;
+  await repository.deleteSubtree("first", true);
+  await merge;
+  await repository.applyCloudSnapshot(snapshot, userId);
+  expect((await repository.getTree("canvas")).map(({ id }) => id)).toEqual(["second", "third"]);
+
+  for (const id of ["second", "third"]) await repository.deleteSubtree(id, true);
+  expect(await repository.listCanvases()).toEqual([]);
 });

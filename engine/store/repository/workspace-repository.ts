@@ -50,6 +50,9 @@ export class WorkspaceRepository {
   /** Cards begun since the start. The turns of those that still wait for their answers run on this device. */
   readonly #runningCards = new Set<string>();
 
+  /** Whether the last full sync was through. Until then, canvases may have cards that are not here. */
+  #isCaughtUp = false;
+
   private constructor(state: WorkspaceState, stored: WorkspaceState, storage: StateStorage, vault: KeyVault) {
     this.#state = state;
     this.#stored = stored;
@@ -225,11 +228,14 @@ export class WorkspaceRepository {
 
   /** Takes its turn among the writes: a deletion asked for right after it deletes just what it holds. */
   snapshotSubtree(rootId: string, withCanvas?: boolean): Promise<subtrees.SubtreeSnapshot> {
-    return this.mutate((state) => ({ state, result: subtrees.snapshotSubtree(state, rootId, withCanvas) }));
+    const takesCanvas = withCanvas && this.#knowsAllCards();
+    return this.mutate((state) => ({ state, result: subtrees.snapshotSubtree(state, rootId, takesCanvas) }));
   }
 
+  /** An emptied canvas stays while it may have cards that are not here: with it, they would be deleted everywhere. */
   deleteSubtree(rootId: string, dropEmptiedCanvas?: boolean): Promise<readonly string[]> {
-    return this.mutate((state, at) => subtrees.deleteSubtree(state, at, rootId, dropEmptiedCanvas));
+    const dropsCanvas = dropEmptiedCanvas && this.#knowsAllCards();
+    return this.mutate((state, at) => subtrees.deleteSubtree(state, at, rootId, dropsCanvas));
   }
 
   restoreSubtree(snapshot: subtrees.SubtreeSnapshot): Promise<readonly NodeView[]> {
@@ -371,8 +377,9 @@ export class WorkspaceRepository {
   }
 
   /** The signal may end the merge of a large pull halfway; the next pull then brings the rest. */
-  applyCloudSnapshot(snapshot: CloudSnapshot, userId: string, signal?: AbortSignal): Promise<CloudMergeResult> {
-    return mergeInPortions(snapshot, async (portion, deletions) => {
+  async applyCloudSnapshot(snapshot: CloudSnapshot, userId: string, signal?: AbortSignal): Promise<CloudMergeResult> {
+    this.fallBehind();
+    const merge = await mergeInPortions(snapshot, async (portion, deletions) => {
       signal?.throwIfAborted();
       return this.#enqueue(() =>
         this.#commitWithKeys((state, _, keys) =>
@@ -380,6 +387,18 @@ export class WorkspaceRepository {
         ),
       );
     });
+    this.#isCaughtUp = true;
+    return merge;
+  }
+
+  /** A full sync did not get through. */
+  fallBehind(): void {
+    this.#isCaughtUp = false;
+  }
+
+  /** A workspace without an account has no cards elsewhere. */
+  #knowsAllCards(): boolean {
+    return this.#isCaughtUp || this.#state.boundUserId === null;
   }
 
   #update(change: (state: WorkspaceState) => WorkspaceState): Promise<void> {
