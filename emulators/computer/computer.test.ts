@@ -90,10 +90,16 @@ test("a phone talks to an agent, answers it, fetches a file and stops it", async
   await expect(phone.transferFile(asking, "/etc/hostname")).rejects.toThrow("out of the computer's home folder");
 
   const endless = await send("!long 100000 10", asking);
-  await phone.liveInput(endless, { text: "And then?", mode: "queue" });
+  const [next, later] = [newId(), newId()];
+  await phone.liveInput(endless, { text: "!long 100000 9", mode: "queue", clientInputId: next });
+  await phone.liveInput(endless, { text: "And later?", mode: "queue", clientInputId: later });
   expect(await phone.cancel(endless)).toEqual({ status: "cancelled" });
-  const next = async () => (await phone.card(canvasId, "")).canvas?.turns.find(({ parentId }) => parentId === endless);
-  await expect.poll(next).toMatchObject({ userMessage: "And then?" });
+  // The queue has gone on with the next card; what has become that card cannot be called off any more.
+  const following = async () =>
+    (await phone.card(canvasId, "")).canvas?.turns.filter(({ parentId }) => parentId === endless);
+  await expect.poll(following).toMatchObject([{ userMessage: "!long 100000 9" }]);
+  await phone.removeInput(endless, later);
+  await expect(phone.removeInput(endless, next)).rejects.toThrow("already begun");
 });
 
 test("after a restart the computer still knows its canvases, and the turns that it was at have ended", async () => {

@@ -46,9 +46,9 @@ export const doCommand = async (
       await agents.add(nodeId, { ...messageOf(command), id: command.clientInputId ?? newId(), mode: action });
       return {};
     case "append-input":
-      return { appendStatus: agents.join(nodeId, inputId) ? "accepted" : "queued" };
+      return { appendStatus: agents.join(inputId) ? "accepted" : "queued" };
     case "remove-input":
-      agents.remove(nodeId, inputId);
+      agents.remove(inputId);
       return {};
     case "resume-queue":
       return { nodeId: (await agents.resume(nodeId)).id };

@@ -40,12 +40,7 @@ export class Agents {
   }
 
   /** Resolves with the new card as soon as it exists. */
-  async begin(
-    canvas: AgentCanvas,
-    parentId: string | null,
-    message: Message,
-    waiting: readonly WaitingMessage[] = [],
-  ): Promise<Turn> {
+  async begin(canvas: AgentCanvas, parentId: string | null, message: Message): Promise<Turn> {
     const { cards, files } = this.#options;
     const { images, note } = await files.receive(message.attachments ?? [], canvas.directory);
     const isClaude = canvas.engine === "claude-code";
@@ -66,7 +61,7 @@ export class Agents {
       assistantMessage: "",
       reasoningMessage: "",
       activities: [],
-      waiting,
+      waiting: [],
     };
     await cards.add(turn);
     this.canvases.set(canvas.id, canvas);
@@ -88,15 +83,15 @@ export class Agents {
   }
 
   /** Lets a queued message join the running turn. False while it must go on waiting. */
-  join(nodeId: string, inputId: string): boolean {
-    const turn = this.#turn(nodeId);
+  join(inputId: string): boolean {
+    const turn = this.#turnBefore(inputId);
     const canJoin = turn.status === "streaming" && turn.waiting.every(({ mode }) => mode === "queue");
     if (canJoin) turn.waiting = turn.waiting.map((one) => (one.id === inputId ? { ...one, mode: "steer" } : one));
     return canJoin;
   }
 
-  remove(nodeId: string, inputId: string): void {
-    const turn = this.#turn(nodeId);
+  remove(inputId: string): void {
+    const turn = this.#turnBefore(inputId);
     turn.waiting = turn.waiting.filter(({ id }) => id !== inputId);
   }
 
@@ -104,10 +99,14 @@ export class Agents {
   async resume(nodeId: string): Promise<Turn> {
     const turn = this.#turn(nodeId);
     const { steer = [], queue = [] } = Object.groupBy(turn.waiting, ({ mode }) => mode);
-    const [next, ...waiting] = [...steer, ...queue];
+    const [next, ...others] = [...steer, ...queue];
     if (!next) throw new Error("No message is waiting");
+    // Until the card is there, they can still be called off.
+    turn.waiting = others;
+    const following = await this.begin(this.#canvasOf(turn), nodeId, next);
+    following.waiting = [...turn.waiting, ...following.waiting];
     turn.waiting = [];
-    return await this.begin(this.#canvasOf(turn), nodeId, next, waiting);
+    return following;
   }
 
   /** Answers the status of the turn after that; undefined when it is not known here. */
@@ -172,6 +171,13 @@ export class Agents {
   #turn(nodeId: string): Turn {
     const turn = this.#turns.get(nodeId);
     if (!turn) throw new Error("This turn has ended long ago");
+    return turn;
+  }
+
+  /** The turn for whose end the message waits. With each new card, that is another one. */
+  #turnBefore(inputId: string): Turn {
+    const turn = [...this.#turns.values()].find(({ waiting }) => waiting.some(({ id }) => id === inputId));
+    if (!turn) throw new Error("这条消息已开始执行 / This message has already begun");
     return turn;
   }
 
