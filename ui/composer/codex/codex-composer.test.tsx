@@ -121,14 +121,14 @@ test("what cannot be said to a running turn stands before what was written since
   type("And the cellar");
   await after(() => calls.find("codex.liveInput").fail("没有网络 / No network"));
   expect(field().value).toBe("Also the attic\nAnd the cellar");
-  screen.getByText("No network");
+  screen.getByText("Not sent; back in the field: No network");
 
   type("Also the attic");
   await press("Queue next turn");
   await after(() => calls.find("codex.liveInput").start());
   // The computer tells of it before its answer is here.
   expect(screen.getByRole("listitem").textContent).toMatch(/^Received by computer, waiting for next turn/);
-  expect(screen.queryByText("No network")).toBeNull();
+  expect(screen.queryByText(/No network/)).toBeNull();
   expect(said).toHaveBeenCalledTimes(1);
   await press("Cancel");
   expect(screen.queryByRole("listitem")).toBeNull();

@@ -27,6 +27,7 @@ export class HeldComputer {
   readonly #cards = new Map<string, ComputerCard>();
   /** The card that came of each delivery; null for one that was taken back. */
   readonly #deliveries = new Map<string, string | null>();
+  #epoch = 1;
   /** What was on its way to it when the app was started. */
   unfinished: readonly UnfinishedMessage[] = [];
   /** What it tells of itself beside its work. */
@@ -82,19 +83,54 @@ export class HeldComputer {
     this.change(nodeId, { pendingInputs: [...(this.#cards.get(nodeId)?.pendingInputs ?? []), input] });
   }
 
-  async removeInput(nodeId: string, inputId: string): Promise<void> {
-    const inputs = this.#cards.get(nodeId)?.pendingInputs;
-    this.change(nodeId, { pendingInputs: inputs?.filter(({ id }) => id !== inputId) });
+  async appendInput(inputId: string): Promise<string> {
+    const { id: nodeId, pendingInputs } = this.#cardBefore(inputId);
+    const joining = { mode: "steer", status: "accepted" } as const;
+    this.change(nodeId, {
+      pendingInputs: pendingInputs?.map((item) => (item.id === inputId ? { ...item, ...joining } : item)),
+    });
+    return "accepted";
   }
 
-  /** Answers the first message that waits, in a card of its own. */
+  async removeInput(inputId: string): Promise<void> {
+    const { id: nodeId, pendingInputs } = this.#cardBefore(inputId);
+    this.change(nodeId, { pendingInputs: pendingInputs?.filter(({ id }) => id !== inputId) });
+  }
+
+  /** For whose end the message waits. */
+  #cardBefore(inputId: string): ComputerCard {
+    const cards = [...this.#cards.values()];
+    const card = cards.find(({ pendingInputs }) => pendingInputs?.some(({ id }) => id === inputId));
+    if (!card) throw new Error("This message has already begun");
+    return card;
+  }
+
+  /** Answers the first message that waits, in a card of its own. The others go along. */
   async resumeQueue(nodeId: string): Promise<SentMessage> {
     const card = this.#cards.get(nodeId);
     const [next, ...pendingInputs] = card?.pendingInputs ?? [];
     if (!card || !next) throw new Error("Nothing waits");
-    this.change(nodeId, { pendingInputs });
-    const { canvasId, providerId, model } = card;
-    return await this.send({ canvasId, parentId: nodeId, content: next.text, providerId, model: model ?? "" });
+    const { canvasId, providerId, model = "" } = card;
+    const message = {
+      deliveryId: `resumed ${this.#cards.size}`,
+      canvasId,
+      parentId: nodeId,
+      content: next.text,
+      providerId,
+      model,
+    };
+    const sent = await this.send(message);
+    this.change(nodeId, { pendingInputs: [] });
+    this.change(sent.nodeId, { pendingInputs });
+    return sent;
+  }
+
+  /** Its app starts anew, and has forgotten what waited. */
+  restart(): void {
+    this.#epoch += 1;
+    for (const { id, status } of this.#cards.values()) {
+      this.change(id, { pendingInputs: [], status: status === "streaming" ? "error" : status });
+    }
   }
 
   change(nodeId: string, fields: Partial<RemoteTurn>): void {
@@ -125,7 +161,7 @@ export class HeldComputer {
         turns: this.report(id),
       }),
     );
-    const about = { id: "computer", name: "Computer", epoch: "1", enabled: true };
+    const about = { id: "computer", name: "Computer", epoch: String(this.#epoch), enabled: true };
     return { ...about, last_seen: new Date().toISOString(), snapshot: { ...this.abilities, canvases } };
   }
 

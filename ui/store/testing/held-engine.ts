@@ -108,13 +108,14 @@ export const openHeldEngine = async (stored: Partial<WorkspaceState> = twoCanvas
 const createCodexCalls = (computer: HeldComputer) => ({
   liveInput: (...[nodeId, text, mode, codexMentions, clientInputId, images]: Parameters<CodexApi["liveInput"]>) =>
     computer.liveInput(nodeId, { text, mode, codexMentions, clientInputId, images }),
-  removeInput: (nodeId: string, inputId: string) => computer.removeInput(nodeId, inputId),
+  appendInput: (_: string, inputId: string) => computer.appendInput(inputId),
+  removeInput: (_: string, inputId: string) => computer.removeInput(inputId),
 });
 
 const createClaudeCalls = (computer: HeldComputer) => ({
   liveInput: (...[nodeId, text, mode, images]: Parameters<ClaudeCodeApi["liveInput"]>) =>
     computer.liveInput(nodeId, { text, mode, clientInputId: text, images }),
-  removeInput: (nodeId: string, inputId: string) => computer.removeInput(nodeId, inputId),
+  removeInput: (_: string, inputId: string) => computer.removeInput(inputId),
   resumeQueue: (nodeId: string) => computer.resumeQueue(nodeId),
 });
 

@@ -1,4 +1,5 @@
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
+import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { isSelectedStopping, isSelectedStreaming } from "../../draft/canvas-facts.ts";
 import { composerQueueItems } from "../queue-items.ts";
@@ -35,10 +36,14 @@ export const LiveInputQueue = ({ engine, describe, canJoin = () => true }: LiveI
   const isStopping = useAppStore(isSelectedStopping);
   const target = useAgentTarget((state) => state.target);
   const isAllowed = useAppStore((state) => isLiveInputAllowed(state, target));
-  const { onTheirWay, busy, removedIds } = useLiveInputStore((state) => state);
+  const key = useAppStore(currentDraftKey);
+  const onTheirWay = useLiveInputStore((state) => state.onTheirWay);
+  const busy = useLiveInputStore((state) => state.busy);
+  const removedIds = useLiveInputStore((state) => state.removedIds);
   if (nodeId === null || !target) return null;
 
-  const unlisted = onTheirWay.filter((input) => input.nodeId === nodeId && !isListed(input, target.waiting, engine));
+  // They go along when the agent goes on, as what is being written does.
+  const unlisted = onTheirWay.filter((input) => input.key === key && !isListed(input, target.waiting, engine));
   const items = composerQueueItems(
     target.waiting.filter(({ id }) => !removedIds.has(id)),
     unlisted.map(({ attachments, ...input }) => ({

@@ -6,13 +6,13 @@ import type { Draft } from "../../draft/composer-mode.ts";
 export interface LiveInputState {
   /** Until their computer has them. */
   readonly onTheirWay: readonly LiveInputOnItsWay[];
-  /** What waits on computers, until it is known to have become a card or to be lost. */
+  /** What waits on computers, as long as they list it. */
   readonly queued: readonly QueuedInput[];
-  /** The last one that failed. Sent again as it was, it is the same message to its computer, which may have the first. */
+  /** The last one that failed. Sent again as it was, it is the same message to its computer. */
   readonly failed: LiveInput | null;
   /** The waiting message that is being changed. */
   readonly busy: { readonly id: string; readonly with: "append" | "cancel" } | null;
-  /** Called off. Their computer may still list them for a moment. */
+  /** Called off just now. Their computer may still list them for a moment. */
   readonly removedIds: ReadonlySet<string>;
   /** What came of the last attempt, where there is something to tell. */
   readonly notice: LiveInputNotice | null;
@@ -29,7 +29,9 @@ export interface LiveInput extends Draft, Pick<PendingInput, "id" | "mode"> {
 }
 
 export interface LiveInputOnItsWay extends LiveInput {
-  /** Settles with the computer's answer. */
+  /** The `draftKey` of the place where it was written. */
+  readonly key: string;
+  /** Settles when it is known what becomes of it, see `LiveInputEngine.send`. */
   readonly answer: Promise<void>;
   /** What the card's computer told of already when it was sent. */
   readonly idsBefore: ReadonlySet<string>;
@@ -42,8 +44,14 @@ export interface QueuedInput extends Pick<LiveInput, "id" | "text"> {
   readonly deviceId: string;
   /** The run of the computer's app that has it. */
   readonly epoch: string;
-  readonly cardsBefore: ReadonlyMap<string, unknown>;
+  /** The ids of cards that are none of its own. */
+  readonly cardsBefore: ReadonlySet<string>;
+  /** Before this moment its computer may not list it yet. */
+  readonly listedFrom: number;
 }
+
+/** For so long a computer's list may be older than what was done there: at rest it is read every 5 s. */
+export const listLagMs = 8_000;
 
 export const liveInputStore = createStore<LiveInputState>(() => ({
   onTheirWay: [],

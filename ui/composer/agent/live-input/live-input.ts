@@ -1,4 +1,5 @@
 import { pickText } from "#engine/language/language-store.ts";
+import { UnconfirmedError } from "#engine/remote/commands/unconfirmed-error.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { currentDraftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
@@ -6,7 +7,7 @@ import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import { cleanErrorMessage } from "#ui/store/error-text.ts";
-import { withId } from "#ui/store/immutable-updates.ts";
+import { withId, withoutId } from "#ui/store/immutable-updates.ts";
 import { storeSession } from "#ui/store/store-session.ts";
 import { isSelectedStreaming, selectedCard } from "../../draft/canvas-facts.ts";
 import { type Draft, hasContent } from "../../draft/composer-mode.ts";
@@ -15,12 +16,21 @@ import { draftAt, setDraftText } from "../../draft/drafts.ts";
 import { returnDraft } from "../../draft/returned-drafts.ts";
 import { lengthRefusal } from "../length-refusal.ts";
 import { type AgentTarget, agentTargetStore } from "../target/agent-target.ts";
-import { type LiveInput, type LiveInputOnItsWay, type LiveInputState, liveInputStore } from "./live-input-store.ts";
-import { forgetQueued, rememberQueued } from "./lost-inputs.ts";
+import {
+  type LiveInput,
+  type LiveInputOnItsWay,
+  type LiveInputState,
+  listLagMs,
+  liveInputStore,
+} from "./live-input-store.ts";
+import { noteQueued } from "./lost-inputs.ts";
 
 /** How an agent takes what is said to its running turn. */
 export interface LiveInputEngine {
-  /** Resolves when the computer has it. */
+  /**
+   * Resolves when the computer has it. Fails with an `UnconfirmedError` when it may run without anybody knowing, and
+   * otherwise only when it is sure that it will not.
+   */
   readonly send: (input: LiveInput) => Promise<void>;
   /** Lets a waiting message join the turn. Resolves with "queued" when it has to wait all the same. */
   readonly append: (nodeId: string, inputId: string) => Promise<unknown>;
@@ -61,23 +71,28 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   if (refusal) return liveInputStore.setState({ notice: { key, text: refusal } });
 
   const input = withKnownId({ ...message, nodeId, mode, id: newId() });
+  const remember = noteQueued(input, draft);
   setDraftText(key, "");
   for (const { id } of draft.attachments) removePendingAttachment(id);
-  const sent = { ...input, answer: engine.send(input), idsBefore: new Set(waitingIds()) };
+  const sent = { ...input, key, answer: engine.send(input), idsBefore: new Set(waitingIds()) };
   liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: [...onTheirWay, sent], notice: null }));
   try {
     await untilListed(input.id, sent.answer);
     if (session.ended) return;
-    if (mode === "queue") rememberQueued(input, draft);
+    if (mode === "queue") remember();
     liveInputStore.setState({ failed: null });
   } catch (error) {
     if (session.ended) return;
+    const reason = cleanErrorMessage(error);
+    if (error instanceof UnconfirmedError) return liveInputStore.setState({ notice: { key, text: reason } });
     returnDraft(key, draft);
-    liveInputStore.setState({ failed: input, notice: { key, text: cleanErrorMessage(error) } });
+    liveInputStore.setState({ failed: input, notice: { key, text: `${notSent}: ${reason}` } });
   } finally {
     liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: onTheirWay.filter(({ id }) => id !== input.id) }));
   }
 };
+
+const notSent = "未发出，已放回输入框 / Not sent; back in the field";
 
 const waitingIds = (): readonly string[] => agentTargetStore.getState().target?.waiting.map(({ id }) => id) ?? [];
 
@@ -151,6 +166,9 @@ export const removeQueuedInput = (engine: LiveInputEngine, nodeId: string, input
     await engine.remove(nodeId, inputId);
     if (session.ended) return null;
     liveInputStore.setState(({ removedIds }) => ({ removedIds: withId(removedIds, inputId) }));
+    setTimeout(() => {
+      liveInputStore.setState(({ removedIds }) => ({ removedIds: withoutId(removedIds, inputId) }));
+    }, listLagMs);
     // The questions cannot be answered a second time.
     if (item && isLateAnswer(item)) returnDraft(key, { text: item.text, attachments: [] });
     return null;
@@ -179,7 +197,6 @@ const changeQueuedInput = async (
     await liveInputStore.getState().onTheirWay.find(({ id }) => id === busy.id)?.answer;
     const item = agentTargetStore.getState().target?.waiting.find(({ id }) => id === busy.id);
     notice = await change(item);
-    if (item && notice === null) forgetQueued(item);
   } catch (error) {
     notice = cleanErrorMessage(error);
   }

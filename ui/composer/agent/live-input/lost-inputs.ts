@@ -1,50 +1,58 @@
 import { pickText } from "#engine/language/language-store.ts";
-import type { PendingInput, RemoteCanvas, RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import type { RemoteCanvas, RemoteDevice } from "#engine/remote/devices/device-records.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { Draft } from "../../draft/composer-mode.ts";
 import { returnDraft } from "../../draft/returned-drafts.ts";
 import { agentTargetStore } from "../target/agent-target.ts";
-import { type LiveInput, liveInputStore } from "./live-input-store.ts";
-
-/** The message waits on its computer for the end of a turn. */
-export const rememberQueued = ({ id, text }: LiveInput, draft: Draft): void => {
-  const { currentCanvasId: canvasId, nodes } = appStore.getState();
-  const { device } = agentTargetStore.getState().target ?? {};
-  if (!device) return;
-  const input = { id, text, draft, canvasId, deviceId: device.id, epoch: device.epoch, cardsBefore: nodes };
-  liveInputStore.setState(({ queued }) => ({ queued: [...queued, input] }));
-};
-
-/** It was called off, or has joined a turn. */
-export const forgetQueued = ({ id, text }: Pick<PendingInput, "id" | "text">): void =>
-  liveInputStore.setState(({ queued }) => ({
-    queued: queued.filter((input) => input.id !== id && input.text !== text),
-  }));
+import { type LiveInput, listLagMs, liveInputStore, type QueuedInput } from "./live-input-store.ts";
 
 /**
- * A restart of the computer's app may have cost it what waited there. What it does not list any more, and what became no
- * card, goes back into the field.
+ * Notes how things stand as the message leaves: from then on it may become a card at any moment. What it returns is to be
+ * called when the message waits on its computer.
  */
-export const returnLostInputs = ({ id, epoch }: RemoteDevice, { id: canvasId, turns }: RemoteCanvas): void => {
+export const noteQueued = ({ id, text }: LiveInput, draft: Draft): (() => void) => {
+  const { currentCanvasId: canvasId, nodes } = appStore.getState();
+  const { device } = agentTargetStore.getState().target ?? {};
+  return () => {
+    if (!device) return;
+    const about = { id, text, draft, canvasId, deviceId: device.id, epoch: device.epoch };
+    const input = { ...about, cardsBefore: new Set(nodes.keys()), listedFrom: Date.now() + listLagMs };
+    liveInputStore.setState(({ queued }) => ({ queued: [...queued, input] }));
+  };
+};
+
+/**
+ * What a computer no longer lists has become a card, has joined a turn or was called off. If its app was restarted in the
+ * meantime, it may also be lost: what became no card then goes back into the field.
+ */
+export const returnLostInputs = (device: RemoteDevice, { id: canvasId, turns }: RemoteCanvas): void => {
   const { queued } = liveInputStore.getState();
-  const affected = queued.filter(
-    (input) => input.canvasId === canvasId && input.deviceId === id && input.epoch !== epoch,
-  );
-  if (affected.length === 0) return;
+  if (queued.length === 0) return;
   const state = appStore.getState();
+  const { epoch } = device;
   const cards = [...turns, ...state.nodes.values()];
-  const waiting = turns.flatMap(({ pendingInputs = [] }) => pendingInputs);
-  const lost = affected.filter(
-    (input) =>
-      !waiting.some((other) => other.id === input.id || other.text === input.text) &&
-      !cards.some((card) => !input.cardsBefore.has(card.id) && card.userMessage.startsWith(input.text)),
-  );
-  liveInputStore.setState({ queued: queued.filter((input) => !affected.includes(input)) });
+  const waiting = turns.flatMap(({ pendingInputs = [] }) => pendingInputs).filter(({ mode }) => mode === "queue");
+  const lost: QueuedInput[] = [];
+  const left = queued.flatMap((input): readonly QueuedInput[] => {
+    const { cardsBefore, text, listedFrom } = input;
+    if (input.canvasId !== canvasId || input.deviceId !== device.id) return [input];
+    // Computers may give ids of their own.
+    const item = waiting.find(({ id }) => id === input.id) ?? waiting.find((other) => other.text === text);
+    if (item) {
+      const others = new Set([...cardsBefore, ...turns.map(({ id }) => id)]);
+      return [{ ...input, id: item.id, epoch, cardsBefore: others, listedFrom: 0 }];
+    }
+    if (Date.now() < listedFrom) return [input];
+    const hasRun = cards.some(({ id, userMessage }) => !cardsBefore.has(id) && userMessage.startsWith(text));
+    if (input.epoch !== epoch && !hasRun) lost.push(input);
+    return [];
+  });
+  liveInputStore.setState({ queued: left });
+  if (lost.length === 0) return;
   // Each is put in front of what is there.
   const key = currentDraftKey(state);
   for (const { draft } of lost.toReversed()) returnDraft(key, draft);
-  if (lost.length === 0) return;
   const text = pickText(
     "电脑上的 App 已重启，未执行的排队消息已放回输入框。",
     "The app on the computer was restarted. The messages that waited there are back in the field.",
