@@ -14,8 +14,15 @@ const markPlatform = ({ name, native }: Platform): void => {
     ?.setAttribute("content", "width=device-width, initial-scale=1.0, maximum-scale=1.0, viewport-fit=cover");
 };
 
+/** Chromium takes any focus that a script gives for that of the keys until a touch has given one. */
+const markFirstKey = (): void => {
+  const mark = (): void => void document.documentElement.toggleAttribute("data-keys", true);
+  window.addEventListener("keydown", mark, { capture: true, once: true });
+};
+
 startLanguage();
 markPlatform(currentPlatform);
+markFirstKey();
 
 // Nothing is shown until the backend has let this version in. Asked now, it answers while the app starts. A failure is not
 // kept: whoever needs the answer asks again.
