@@ -240,6 +240,38 @@ test("on a phone, notices float over the text, move nothing, and leave the rows 
   expect(await covered()).toEqual([]);
 });
 
+test("on a small phone neither the tab of the list nor a banner takes a press meant for what lies there", async () => {
+  const { page } = await openWorkspace("android", { screen: "phone" });
+  await page.setViewportSize({ width: 320, height: 568 });
+  await card(page, "first").getByText("Tides first").last().tap();
+  await expectOpen(page, "detail");
+  const ring = () => page.evaluate(() => getComputedStyle(document.activeElement ?? document.body).outlineStyle);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.className)).toBe("node-detail-scroll");
+  expect(await ring()).toBe("none");
+  await page.keyboard.press("Tab");
+  expect(await ring()).toBe("solid");
+  const pressed = () => page.evaluate(() => document.elementsFromPoint(36, 284).map(({ className }) => className));
+  expect(await pressed()).not.toContain("mobile-menu-button");
+  await button(page, "Close").tap();
+  await expectOpen(page);
+
+  await openStaleLink(page);
+  await button(page, "Dismiss message").waitFor();
+  await button(page, "Show canvas list").tap();
+  await expectOpen(page, "list");
+  expect(await page.evaluate(coveredControls, ".sidebar-shell button")).toEqual([]);
+  await button(page, "Settings (models / API keys)").tap();
+  await expectOpen(page, "settings");
+  expect(await page.evaluate(coveredControls, ".settings-panel :is(button, select)")).toEqual([]);
+  await button(page, "Dismiss message").tap();
+  await pressBack(page);
+
+  await button(page, "Show canvas list").tap();
+  await button(page, "New canvas").tap();
+  await button(page, "Web search").tap({ position: { x: 10, y: 22 } });
+  await expectOpen(page);
+});
+
 test("in a wide window a reply from elsewhere lies over no control of a dialog, and a search leads the keys to its card", async () => {
   const { phone, page } = await openWorkspace("ios", { screen: "wide" });
   await stretchTimers(page, 5_000);

@@ -9,17 +9,21 @@ const leastHeight = 60;
  */
 export const keepControlsClear = (notices: HTMLElement): (() => void) => {
   const status = document.querySelector<HTMLElement>(".status-stack");
-  const place = (): void => {
+  const place = (hasOpened: boolean): void => {
     const taken = [...document.querySelectorAll("dialog[open]:not(.in-place), .side-chat")].flatMap(controlsOf);
     if (status) taken.push(placeStack(status, taken, status.offsetHeight));
     placeStack(notices, taken, leastHeight);
+    const banner = status?.querySelector(".status-banner");
+    const lists = document.querySelectorAll<HTMLElement>(".panel-layer .panel-body, .is-drawer .canvas-list");
+    for (const list of lists) beginBelow(banner?.parentElement?.getBoundingClientRect().bottom ?? 0, list, hasOpened);
   };
   const { parentElement: frame } = notices;
-  const sizes = new ResizeObserver(place);
+  const sizes = new ResizeObserver(() => place(false));
   for (const element of [frame, status, notices]) if (element) sizes.observe(element);
   // One notice more is no change of size once the stack scrolls.
-  const contents = new MutationObserver(place);
-  for (const element of [document.body, frame, notices]) if (element) contents.observe(element, { childList: true });
+  const contents = new MutationObserver(() => place(true));
+  const parents = [document.body, frame, notices, document.querySelector(".workspace")];
+  for (const element of parents) if (element) contents.observe(element, { childList: true });
   return () => {
     sizes.disconnect();
     contents.disconnect();
@@ -53,4 +57,17 @@ const placeStack = (stack: HTMLElement, taken: readonly DOMRect[], least: number
   if (top !== usualTop) stack.style.top = `${top}px`;
   if (end - top < height) stack.style.maxHeight = `${end - top}px`;
   return new DOMRect(left, top, width, height);
+};
+
+/** A banner stays until it is dismissed, and what scrolls ends at its edge. What is being read there does not move. */
+const beginBelow = (bannerEnd: number, list: HTMLElement, hasOpened: boolean): void => {
+  if (!list.offsetParent) return;
+  // Where it would be if nothing had been scrolled.
+  const top = list.offsetParent.getBoundingClientRect().top + list.offsetTop;
+  const room = Math.max(0, Math.ceil(bannerEnd + gap - top));
+  const added = room - list.clientTop;
+  if (added === 0) return;
+  const { scrollTop } = list;
+  list.style.borderTop = `${room}px solid transparent`;
+  if (!hasOpened) list.scrollTop = scrollTop + added;
 };
