@@ -1,5 +1,6 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import { StatusLine } from "#ui/shared/controls/status-line.tsx";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { Dialog } from "#ui/shared/dialog/dialog.tsx";
 import { leaveText } from "#ui/store/app-store.ts";
 import { ProviderFields } from "./provider-fields.tsx";
@@ -17,6 +18,8 @@ interface ProviderEditorProps {
 export const ProviderEditor = ({ firstForm, onClose }: ProviderEditorProps) => {
   const { t } = useLanguage();
   const { form, unsaved, work, status, change, saveProviderForm } = useProviderEditor(firstForm);
+  const testDisabled = useKeptDisabled(work !== null);
+  const saveDisabled = useKeptDisabled(work !== null);
   const close = (): void => leaveText(unsaved, () => onClose(form.id));
   return (
     <Dialog
@@ -36,20 +39,10 @@ export const ProviderEditor = ({ firstForm, onClose }: ProviderEditorProps) => {
           <button type="button" className="button" disabled={work === "saving"} onClick={close}>
             {t("关闭", "Close")}
           </button>
-          <button
-            type="button"
-            className="button button-line"
-            disabled={work !== null}
-            onClick={() => saveProviderForm(true)}
-          >
+          <button type="button" className="button button-line" onClick={() => saveProviderForm(true)} {...testDisabled}>
             {t("保存并测试连接", "Save and test connection")}
           </button>
-          <button
-            type="button"
-            className="button button-ink"
-            disabled={work !== null}
-            onClick={() => saveProviderForm(false)}
-          >
+          <button type="button" className="button button-ink" onClick={() => saveProviderForm(false)} {...saveDisabled}>
             {t("保存", "Save")}
           </button>
         </div>

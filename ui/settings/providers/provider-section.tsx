@@ -6,6 +6,7 @@ import { useLanguage } from "#engine/language/use-language.ts";
 import { isProviderType } from "#engine/models/provider-types.ts";
 import { providerDisplayName } from "#engine/models/providers/managed-providers.ts";
 import { StatusLine } from "#ui/shared/controls/status-line.tsx";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { orderProviders } from "#ui/shared/models/provider-order.ts";
 import { deleteProvider, refreshAllProviderModels } from "#ui/store/account/provider-actions.ts";
 import type { Provider } from "#ui/store/app-state.ts";
@@ -22,6 +23,7 @@ export const ProviderSection = () => {
   const [opened, setOpened] = useState<ProviderForm | null>(null);
   const [refreshing, setRefreshing] = useState(false);
   const [status, setStatus] = useState("");
+  const refreshDisabled = useKeptDisabled(refreshing);
 
   const openEditor = (form: ProviderForm): void => {
     setStatus("");
@@ -47,7 +49,7 @@ export const ProviderSection = () => {
       <div className="provider-head">
         <h4>{t("模型 Provider", "Model providers")}</h4>
         <div>
-          <button type="button" className="button" disabled={refreshing} onClick={refresh}>
+          <button type="button" className="button" onClick={refresh} {...refreshDisabled}>
             {refreshing ? t("刷新中…", "Refreshing…") : t("刷新全部模型", "Refresh all models")}
           </button>
           <button type="button" className="button" onClick={() => openEditor(makeProviderFormFromPreset())}>

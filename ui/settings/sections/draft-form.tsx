@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { StatusLine } from "#ui/shared/controls/status-line.tsx";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import type { SettingDraft } from "./use-setting-draft.ts";
 import "./draft-form.css";
 
@@ -14,6 +15,7 @@ interface DraftFormProps {
 /** A field with its Save button, and how the save went. */
 export const DraftForm = ({ draft, className, children }: DraftFormProps) => {
   const { t } = useLanguage();
+  const disabled = useKeptDisabled(!draft.canSave);
   return (
     <form
       className={`draft-form ${className}`}
@@ -24,7 +26,7 @@ export const DraftForm = ({ draft, className, children }: DraftFormProps) => {
       }}
     >
       {children}
-      <button type="submit" className="button button-ink" disabled={!draft.canSave}>
+      <button type="submit" className="button button-ink" {...disabled}>
         {draft.saving ? t("保存中…", "Saving…") : t("保存", "Save")}
       </button>
       <StatusLine text={draft.status} />

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { pickText } from "#engine/language/language-store.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { playOrExplain } from "#ui/store/account/notice-sound.ts";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
@@ -13,6 +14,7 @@ export const NotificationSoundRow = () => {
   const muted = useAppStore(({ settings }) => settings?.conversationNotificationSound === false);
   const { volume, move, save } = useVolume();
   const { isPlaying, play } = useSoundTest(volume);
+  const testDisabled = useKeptDisabled(isPlaying || muted || volume === 0);
   const testLabel = isPlaying ? t("正在播放", "Playing") : t("试听提示音", "Test notification sound");
   return (
     <div className="sound-row">
@@ -46,8 +48,8 @@ export const NotificationSoundRow = () => {
         aria-label={testLabel}
         title={testLabel}
         aria-busy={isPlaying}
-        disabled={isPlaying || muted || volume === 0}
         onClick={play}
+        {...testDisabled}
       >
         {isPlaying ? <SoundBars /> : <ActionIcon kind="play" />}
       </button>

@@ -1,6 +1,7 @@
 import { translateErrorText } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { StatusLine } from "#ui/shared/controls/status-line.tsx";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { isUpdateBusy } from "./update-phases.ts";
 import { UpdateProgressView } from "./update-progress-view.tsx";
 import { type UpdateMessage, type UpdateState, updateMessages } from "./update-state.ts";
@@ -14,12 +15,14 @@ export const UpdateSection = () => {
   const { state, check, install } = useUpdate();
   const { info, progress, busy, message } = state;
   const isChecking = busy === "checking";
+  const checkDisabled = useKeptDisabled(busy !== null);
+  const installDisabled = useKeptDisabled(busy !== null);
   const shownMessage = progress?.phase === "error" || isUpdateBusy(progress) ? null : message;
   return (
     <section className="update-section">
       <div className="update-head">
         <h3>{t("应用更新", "App updates")}</h3>
-        <button type="button" className="button" aria-busy={isChecking} disabled={busy !== null} onClick={check}>
+        <button type="button" className="button" aria-busy={isChecking} onClick={check} {...checkDisabled}>
           {isChecking ? t("检查中…", "Checking…") : t("检查更新", "Check now")}
         </button>
       </div>
@@ -32,7 +35,7 @@ export const UpdateSection = () => {
               : t("已是最新版本", "Up to date")}
           </span>
           {(info.available || progress?.phase === "awaiting-restart") && (
-            <button type="button" className="button button-ink" disabled={busy !== null} onClick={install}>
+            <button type="button" className="button button-ink" onClick={install} {...installDisabled}>
               {t(...installLabel(state))}
             </button>
           )}
