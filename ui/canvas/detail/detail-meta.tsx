@@ -30,10 +30,14 @@ export const DetailMeta = ({ nodeId }: { readonly nodeId: string }) => {
       {engine && <span>{engine}</span>}
       <span>{formatRelativeTime(card.createdAt, now)}</span>
       {tokens && <span>{tokens}</span>}
+      {!tokens && card.status === "streaming" && <span className="to-come">{formatTokenUsage(ampleUsage)}</span>}
       {card.status === "cancelled" && <span className="detail-cancelled">{t("已取消", "Cancelled")}</span>}
     </p>
   );
 };
+
+/** Its room is kept while the answer comes in: a line more at its end would push the text down. */
+const ampleUsage = { inputTokens: 99_999, outputTokens: 9_999 };
 
 const engineLabel = (card: CardFacts, providers: readonly Provider[], language: Language): string | undefined => {
   if (isCodexCard(card)) return "Codex Agent";
