@@ -206,7 +206,7 @@ test("a refused microphone is told, and another press asks again", async () => {
   });
   for (const _ of [1, 2]) {
     await microphone().click();
-    await phone.page.getByRole("alert").getByText("Permission denied").waitFor();
+    await phone.page.getByRole("alert").getByText("No access to the microphone.").waitFor();
     await phase("idle");
   }
   expect(await field().inputValue()).toBe("Dear Mei");

@@ -82,6 +82,10 @@ export const dictationFailures = {
   ],
   nothingRecognized: ["No speech was recognized. Please retry.", "没有识别到语音，请重试。"],
 
+  microphoneRefused: [
+    "没有麦克风权限，请允许使用麦克风后重试。",
+    "No access to the microphone. Allow it and try again.",
+  ],
   microphoneTimedOut: [
     "麦克风准备超时，请检查麦克风权限后重试。",
     "The microphone did not start in time. Check its permission and try again.",
