@@ -19,6 +19,8 @@ export interface AuthResult {
   /** The page to open in the system browser. */
   readonly url?: string;
   readonly confirmLocalDataOwnership?: boolean;
+  /** The link back into the app has not been used up, and may come again. */
+  readonly isLinkKept?: true;
 }
 
 export interface BrowserLoginRequest {
@@ -122,7 +124,7 @@ export class BrowserLogin {
       if (!this.#pending) await this.loadPendingLogin();
     } catch (error) {
       const message = `${failureText(accountFailures.loginStateUnreadable)}：${messageOf(error)}；${failureText(accountFailures.loginKept)}`;
-      return { ok: false, message, confirmLocalDataOwnership: false };
+      return { ok: false, message, confirmLocalDataOwnership: false, isLinkKept: true };
     }
     const pending = this.#pending;
     const { language = getLanguage(), confirmLocalDataOwnership = false } = pending ?? {};

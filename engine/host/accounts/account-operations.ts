@@ -120,7 +120,7 @@ export class QueuedAccountOperations implements AccountOperations {
       const { shown } = this.#workspaces;
       const result = await this.#runAccountOperation(async () => {
         const login = await this.#auth.handleBrowserLoginCallback(url);
-        if (login.ok && state) followedOpenings.add(state);
+        if (!login.isLinkKept && state) followedOpenings.add(state);
         return login;
       }).catch((error) => ({
         ok: false,

@@ -76,6 +76,28 @@ test("one link that arrives twice at once signs in once", async () => {
   expect(phone.heard).toEqual(["Signed in successfully."]);
 });
 
+test("a sign-in that failed is told once, and one that could not be read yet goes on with the same link", async () => {
+  world.network.faults.add({ match: { path: "/oauth/token" }, drop: "before" });
+  const failed = await phone.signIn(anna);
+  await phone.openLink(failed);
+  expect(phone.heard).toEqual([expect.stringMatching(/^Unable to reach the sign-in service/)]);
+  expect(await api.auth.consumeResult()).toMatchObject({ message: phone.heard[0] });
+  world.network.faults.clear();
+  await phone.start();
+  await phone.openLink(failed);
+  expect(await api.auth.consumeResult()).toBeNull();
+
+  const openLink = vi.spyOn(phone, "openLink").mockResolvedValueOnce();
+  const link = await phone.signIn(anna);
+  openLink.mockRestore();
+  phone.secureStoreFails = () => true;
+  await phone.start();
+  await phone.openLink(link);
+  phone.secureStoreFails = () => false;
+  await phone.openLink(link);
+  expect(await whoIsSignedIn()).toEqual(["Anna*"]);
+});
+
 test("new data waits for whoever signs in, although the phone remembers an account", async () => {
   await signInBoth();
   await api.auth.signOut();
