@@ -88,3 +88,23 @@ test("what waited on the computer when its app was restarted is back in the fiel
   await computer.restart();
   await expect.poll(() => field.inputValue()).toBe("Sweep the deck\nPaint the mast");
 });
+
+test("a message queued at the mouth of a tunnel runs once, and does not come back into the field", async () => {
+  const { computer, page, button, field, answer } = await openAgent(world, "Codex");
+  page.setDefaultTimeout(15_000);
+  await field.fill("!long 3000 500");
+  await button("Send").tap();
+  await answer.getByText("The moon pulls the sea").first().waitFor();
+  await field.fill("Deploy the release");
+  const { faults } = world.network;
+  const cutLine = () => faults.add({ match: { path: "remote_agent" }, drop: "before" });
+  faults.add({ match: { path: "remote_agent_enqueue" }, times: 1, drop: "after", before: cutLine });
+  await button("Queue next turn").last().tap();
+  const messages = async () => String(await computer.home.read("tide-table/messages.md"));
+  await expect.poll(messages, { timeout: 20_000 }).toContain("Deploy the release");
+  expect(await field.inputValue()).toBe("");
+  faults.clear();
+  await answer.getByText("Deploy the release").first().waitFor();
+  await page.locator(".composer-queue").waitFor({ state: "detached" });
+  expect([await field.inputValue(), (await messages()).split("Deploy the release").length - 1]).toEqual(["", 1]);
+});
