@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { openAgent } from "./open-agent.ts";
+import { openAgent, stopTurn } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
 let world: World;
@@ -19,7 +19,7 @@ test("Claude Code works on a computer, hears what is said meanwhile, and goes on
   await page.locator(".composer-live-input-actions").getByRole("button", { name: "Queue next turn" }).click();
   await page.locator(".composer-queue").getByText("Queued · next turn").waitFor();
   expect(await phone.accessibilityFaults()).toEqual([]);
-  await button("Stop current turn and start the next queued message").click();
+  await stopTurn(page, "Stop current turn and start the next queued message");
   await button("Resume sending").click();
   await answer.getByText("Tidy the harbour").waitFor();
   await answer.getByText("Your message is now in").waitFor();

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { projectPath } from "#emulators/computer/home/home-folder.ts";
-import { openAgent } from "./open-agent.ts";
+import { openAgent, stopTurn } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
 let world: World;
@@ -29,7 +29,7 @@ test.each([
   await message.fill("Mind the wind");
   await button("Append to current turn").click();
   await page.locator(".composer-queue").getByText("appending to current turn").waitFor();
-  await button("Stop current execution and continue pending appends first").click();
+  await stopTurn(page, "Stop current execution and continue pending appends first");
 
   // Between the two turns the button says "Send" too.
   await answer.locator(".detail-question", { hasText: "Mind the wind" }).waitFor();

@@ -1,7 +1,7 @@
 import type { Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { FaultRule } from "#emulators/network/faults.ts";
-import { openAgent } from "./open-agent.ts";
+import { openAgent, stopTurn } from "./open-agent.ts";
 import { openWorld, type World } from "./whole-app.ts";
 
 let world: World;
@@ -82,7 +82,7 @@ test("what waited on the computer when its app was restarted is back in the fiel
     await button("Queue next turn").first().tap();
     await page.locator(".composer-queue li", { hasText: text }).getByText("Received by computer").waitFor();
   }
-  await page.getByRole("button", { name: /^Stop/ }).first().tap();
+  await stopTurn(page, /^Stop/);
   await answer.getByText("!long 80000 50").waitFor();
   await answer.getByText("The moon pulls the sea").first().waitFor();
   await computer.restart();

@@ -1,4 +1,4 @@
-import type { Locator } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import type { Device, World } from "./whole-app.ts";
 
 /** A new account's phone, with an agent chosen on its computer. */
@@ -35,4 +35,12 @@ export const openAgent = async (
       await button("Run command").tap();
     },
   };
+};
+
+/** As people do it, who first have to see that the button now says "Stop". A press that comes sooner is not heard. */
+export const stopTurn = async (page: Page, label: string | RegExp): Promise<void> => {
+  const stop = page.locator(".composer-send").and(page.getByRole("button", { name: label }));
+  await stop.waitFor();
+  await page.waitForTimeout(500);
+  await stop.click();
 };

@@ -70,8 +70,6 @@ class Person {
     const before = await this.page.locator("[data-detail-node-id]").evaluateAll(idsOfTurns);
     if (this.byTouch) await this.button("Send").tap();
     else {
-      // Keys do not wait, as a tap does here, until the button takes presses.
-      await this.page.locator(".composer-send:not([aria-disabled])").waitFor();
       await this.field.press("Tab");
       // Past the microphone.
       for (const key of ["Tab", "Enter"]) await this.page.keyboard.press(key);

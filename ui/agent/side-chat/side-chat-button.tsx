@@ -1,3 +1,4 @@
+import type { MouseEvent } from "react";
 import { createStore, useStore } from "zustand";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
@@ -11,7 +12,7 @@ export interface SideChatControl {
   readonly isOpening: boolean;
   /** Why none could be opened. As thrown. */
   readonly failure: string | null;
-  readonly press: () => void;
+  readonly press: (click: MouseEvent) => void;
 }
 
 /** Null where there is nobody to talk to. Written by `SideChatPanel` alone. */

@@ -95,6 +95,7 @@ test("only closing ends it, which a second tap on its button and a half-written 
   write("Why?");
   act(() => void sendWindowEvent("mossferry:platform-back", { handled: false }));
   expect(document.activeElement?.getAttribute("aria-label")).toBe("Expand side chat");
+  await pass(500);
   await press("Side chat");
   await press("Side chat");
   await press("Close");

@@ -1,6 +1,6 @@
-import { useLayoutEffect, useState } from "react";
+import { type MouseEvent, useLayoutEffect, useState } from "react";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
-import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
+import { useMeantPress } from "#ui/shared/gestures/use-meant-press.ts";
 import { leaveText } from "#ui/store/app-store.ts";
 import { lateCode, OnDemand } from "#ui/store/on-demand.tsx";
 import { sideChatControl } from "./side-chat-button.tsx";
@@ -22,7 +22,7 @@ export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
   const { chat, busy, error } = sideChat;
   const isExpanded = chat !== null && !collapsed;
   // A second tap on the button that brought the conversation back must not clear it.
-  const isSettled = useSettledMeaning(isExpanded ? "close" : "open");
+  const isMeant = useMeantPress(isExpanded ? "close" : "open");
 
   const close = (): void => {
     sideChat.close();
@@ -36,8 +36,8 @@ export const SideChatPanel = ({ nodeId, engine }: SideChatPanelProps) => {
     });
   const leave = (): void => leaveText(draft.trim() !== "", close);
 
-  const press = (): void => {
-    if (isExpanded && !isSettled) return;
+  const press = (click: MouseEvent): void => {
+    if (!isMeant(click)) return;
     setCollapsed(false);
     if (isExpanded) leave();
     else if (!chat && nodeId) void sideChat.open(nodeId);

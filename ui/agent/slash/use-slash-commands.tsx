@@ -53,7 +53,6 @@ export interface SlashCommandMenu {
 }
 
 interface CommandAction {
-  readonly name: string;
   readonly label: string;
   readonly disabled: boolean;
   readonly act: () => Promise<void>;
@@ -156,9 +155,7 @@ export const useSlashCommands = (options: SlashCommandsOptions): SlashCommandMen
   const isActive = chooseCommand(draft.text, lists).kind !== "message";
   return {
     isActive,
-    sendAction: isActive
-      ? { name: "command", label: t("执行命令", "Run command"), disabled: isBusy, act: () => execute() }
-      : undefined,
+    sendAction: isActive ? { label: t("执行命令", "Run command"), disabled: isBusy, act: () => execute() } : undefined,
     dismissAndClear: () => {
       if (isOpen) change({ ...closedMenu, text: menu.saved ?? "" });
       help.close();

@@ -245,7 +245,9 @@ test("a picture that has not arrived says so, is loaded after the next sync, and
 
 test("a second press on Stop, half a second after the first, does not delete the card", () => {
   vi.useFakeTimers();
+  vi.stubGlobal("api", { node: { cancel: async () => null } });
   show({ status: "streaming" });
+  fireEvent.click(screen.getByRole("button", { name: "Stop generating" }));
   store({ status: "cancelled" });
   const button = screen.getByRole("button", { name: /^Delete/ });
   act(() => vi.advanceTimersByTime(500));

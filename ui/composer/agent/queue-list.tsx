@@ -1,6 +1,6 @@
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
-import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
+import { useMeantPress } from "#ui/shared/gestures/use-meant-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import "./agent-parts.css";
 
@@ -18,11 +18,12 @@ interface QueueListProps {
 
 /** The messages that wait for the end of a turn. Each can still join the turn, or be called off. */
 export const QueueList = ({ items, describe, ...row }: QueueListProps) => {
-  // With a message that leaves, the buttons of the next come to stand where its own were.
-  const isSettled = useSettledMeaning(items.map(({ id }) => id).join());
+  // With a message that leaves, the buttons of the next come to stand where its own were. Ids also change by themselves,
+  // when a computer gives its own.
+  const isMeant = useMeantPress(items.map(({ text }) => text).join("\n"));
   if (items.length === 0) return null;
   return (
-    <ul className="composer-queue" onClickCapture={(click) => isSettled || click.stopPropagation()}>
+    <ul className="composer-queue" onClickCapture={(click) => isMeant(click) || click.stopPropagation()}>
       {items.map((item) => (
         <li key={item.id}>
           <p>

@@ -72,13 +72,9 @@ const openComposer = async (claudeCode = newestApp) => {
 };
 
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
-const type = (value: string) => fireEvent.change(field(), { target: { value } });
+const type = (value: string) => fireEvent.input(field(), { target: { value } });
 const button = (name: string) => screen.getAllByRole<HTMLButtonElement>("button", { name }).at(-1) as HTMLButtonElement;
-/** Nobody gets to a button within a second of the last key. */
-const press = async (name: string): Promise<void> => {
-  await after(() => undefined);
-  await after(() => fireEvent.click(button(name)));
-};
+const press = (name: string) => after(() => fireEvent.click(button(name)));
 const choose = async (select: string, option: string): Promise<void> => {
   fireEvent.click(screen.getByRole("combobox", { name: select }));
   await after(() => fireEvent.click(screen.getByRole("option", { name: option })));
@@ -314,6 +310,7 @@ test("whatever the computer has accepted for the next turn can be read and calle
     status,
   }));
   await after(() => computer.change(appStore.getState().selectedNodeId ?? "", { pendingInputs }), 3_000);
+  await after(() => undefined);
   expect(screen.getAllByRole("listitem").map(({ textContent }) => textContent)).toEqual([
     expect.stringContaining("Then sending"),
     expect.stringContaining("Then accepted"),
@@ -335,6 +332,7 @@ test("an answer that came too late and waits as a message goes back into the fie
   const waiting = { mode: "queue", status: "queued" } as const;
   const pendingInputs = ["- Name: Heron", "Then sweep"].map((text) => ({ ...waiting, id: text, text }));
   await after(() => computer.change(nodeId, { pendingInputs }), 3_000);
+  await after(() => undefined);
   for (const _ of pendingInputs) await press("Cancel");
   expect([screen.queryByRole("listitem"), field().value]).toEqual([null, "- Name: Heron"]);
 });

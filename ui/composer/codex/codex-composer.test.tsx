@@ -60,12 +60,9 @@ const openComposer = async () => {
 };
 
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
-const type = (value: string) => fireEvent.change(field(), { target: { value } });
-/** The last button of this name is that beside the field. Nobody gets there within a second of the last key. */
-const press = async (name: string): Promise<void> => {
-  await after(() => undefined);
-  await after(() => fireEvent.click(screen.getAllByRole("button", { name }).at(-1) as Element));
-};
+const type = (value: string) => fireEvent.input(field(), { target: { value } });
+/** The last button of this name is that beside the field. */
+const press = (name: string) => after(() => fireEvent.click(screen.getAllByRole("button", { name }).at(-1) as Element));
 const choose = async (select: string, option: string): Promise<void> => {
   fireEvent.click(screen.getByRole("combobox", { name: select }));
   await after(() => fireEvent.click(screen.getByRole("option", { name: option })));
@@ -197,6 +194,24 @@ test("a message that had to wait for a task elsewhere on the canvas can go out a
   expect(send.disabled).toBe(true);
   await after(() => computer.change(id, { status: "done" }), 10_000);
   expect(send.disabled).toBe(false);
+});
+
+test("a press on Stop that comes as the next turn has just begun does not stop that one", async () => {
+  const { computer } = await openComposer();
+  type("Tidy up");
+  await press("Send");
+  const { id = "" } = selected() ?? {};
+  const next = { canvasId: "sea", parentId: id, content: "Then sweep", providerId: codexAgentProviderId, model: "" };
+  await after(() => {
+    computer.change(id, { status: "done" });
+    return computer.send(next);
+  }, 0);
+  while (selected()?.id === id) await after(() => undefined, 100);
+  const { title } = screen.getAllByRole("button", { name: /^Stop/ }).at(-1) as HTMLElement;
+  await press(title);
+  expect(selected()).toMatchObject({ parentId: id, status: "streaming" });
+  await press(title);
+  expect(selected()).toMatchObject({ parentId: id, status: "cancelled" });
 });
 
 test("who has imported a session of Codex goes on with Codex on new canvases", async () => {

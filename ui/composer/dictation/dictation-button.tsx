@@ -1,6 +1,6 @@
 import { type MouseEvent, useEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
+import { useMeantPress } from "#ui/shared/gestures/use-meant-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { keepFieldFocused } from "../keyboard/keep-keyboard-open.ts";
 import type { DictationController, DictationPhase } from "./use-dictation.ts";
@@ -12,11 +12,11 @@ export const DictationButton = ({ available, phase, toggle }: DictationControlle
   const isKeyboardHidden = useKeyboardHidden();
   const label = t(...labels[phase]);
   // The press that ends a recording is easily made twice, and the second would throw away all that was said.
-  const isSettled = useSettledMeaning(phase === "transcribing" ? "call off" : "speak");
-  const press = ({ currentTarget }: MouseEvent<HTMLButtonElement>): void => {
-    if (!isSettled) return;
+  const isMeant = useMeantPress(phase === "transcribing" ? "call off" : "speak");
+  const press = (click: MouseEvent<HTMLButtonElement>): void => {
+    if (!isMeant(click)) return;
     // The field may still have the focus, and would bring the keyboard back as soon as text arrives.
-    if (isKeyboardHidden.current) currentTarget.focus({ preventScroll: true });
+    if (isKeyboardHidden.current) click.currentTarget.focus({ preventScroll: true });
     toggle();
   };
   return (
@@ -29,7 +29,6 @@ export const DictationButton = ({ available, phase, toggle }: DictationControlle
       aria-busy={phase !== "idle"}
       title={available ? label : t("请在设置中启用语音输入", "Enable dictation in Settings")}
       disabled={!available}
-      aria-disabled={!isSettled || undefined}
       onPointerDown={keepFieldFocused}
       onMouseDown={(event) => event.preventDefault()}
       onClick={press}

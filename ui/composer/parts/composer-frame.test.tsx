@@ -36,7 +36,7 @@ const SampleComposer = () => {
       tools={null}
       selects={null}
       field={{ placeholder: "Describe the task", onKeyDown: takeKey }}
-      sendAction={isCommand ? { name: "command", label: "Run command", disabled: false, act: runCommand } : undefined}
+      sendAction={isCommand ? { label: "Run command", disabled: false, act: runCommand } : undefined}
     />
   );
 };

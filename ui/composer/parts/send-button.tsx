@@ -1,11 +1,11 @@
-import { type MouseEvent, type PointerEvent, useCallback, useRef, useSyncExternalStore } from "react";
+import { type MouseEvent, type PointerEvent, useCallback, useSyncExternalStore } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
-import { pressSource, usePress } from "#ui/shared/gestures/use-press.ts";
-import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
+import { useMeantPress } from "#ui/shared/gestures/use-meant-press.ts";
+import { usePress } from "#ui/shared/gestures/use-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { SendIcon } from "#ui/shared/icons/composer-icons.tsx";
-import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
+import { currentDraftKey, placeOfDraft } from "#ui/store/account/attachment-drafts.ts";
 import { appStore, useAppStore } from "#ui/store/app-store.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
 import { isSelectedStopping, isSelectedStreaming, lacksBranchPoint } from "../draft/canvas-facts.ts";
@@ -17,8 +17,6 @@ import "./send-button.css";
 
 /** What a press of the send button does. */
 export interface SendButtonAction {
-  /** A press that was meant for one action never does another. */
-  readonly name: string;
   readonly label: string;
   readonly disabled: boolean;
   readonly act: () => unknown;
@@ -55,7 +53,6 @@ export const SendButton = (props: SendButtonProps) => {
   const hasNoPlace = useAppStore(lacksBranchPoint);
 
   const send: SendButtonAction = {
-    name: "send",
     label: (isSending && labels.sending) || t("发送", "Send"),
     disabled: !isChosen || !isSendable || isBusy || hasNoPlace,
     act: async () => {
@@ -64,7 +61,6 @@ export const SendButton = (props: SendButtonProps) => {
     },
   };
   const stop: SendButtonAction = {
-    name: "stop",
     label: isStopping
       ? (labels.stopping ?? t("正在停止，等待电脑确认", "Stopping, waiting for the computer"))
       : (labels.stop ?? t("停止生成", "Stop generating")),
@@ -73,8 +69,18 @@ export const SendButton = (props: SendButtonProps) => {
   };
   const action = modeAction ?? (isStreaming || isStopping ? stop : send);
   const isStop = action === stop;
-  const { "aria-disabled": isKept, ...disabled } = useKeptDisabled(action.disabled);
-  const { isSettled, ...press } = useActionPress(action, isStop && isStreaming);
+  const disabled = useKeptDisabled(action.disabled);
+  const place = useAppStore(placeOfDraft);
+  // All other actions carry out what is written.
+  const isMeant = useMeantPress(isStop ? `stop ${place}` : "carry out");
+  const act = (event: MouseEvent): void => {
+    if (!action.disabled && isMeant(event)) void action.act();
+  };
+  const press = usePress(act);
+  const onPointerDown = (event: PointerEvent<HTMLButtonElement>): void => {
+    press.onPointerDown(event);
+    if (isStop && isStreaming && event.pointerType === "mouse" && event.button === 0) act(event);
+  };
 
   const sendSign = isBusy ? <span aria-hidden="true">…</span> : <SendIcon />;
   return (
@@ -84,10 +90,10 @@ export const SendButton = (props: SendButtonProps) => {
       aria-label={action.label}
       title={action.label}
       aria-busy={isStopping || undefined}
-      aria-disabled={isKept || !isSettled || undefined}
       data-onboarding-send={action === send && !send.disabled ? "" : undefined}
       {...disabled}
       {...press}
+      onPointerDown={onPointerDown}
       onMouseDown={keepFocusInField}
     >
       {isStop ? <ActionIcon kind="stop" /> : sendSign}
@@ -109,28 +115,6 @@ const useIsSendable = ({ canSend, stores }: ComposerMode): boolean => {
     const draft = draftAt(currentDraftKey(appStore.getState()));
     return hasContent(draft) && canSend(draft);
   });
-};
-
-/** The handlers of a button whose action may change under the finger. */
-const useActionPress = ({ name, disabled, act }: SendButtonAction, actsOnMouseDown: boolean) => {
-  /** What the button stood for when the last pointer went down on it; null once that press has acted. */
-  const pressedFor = useRef<string | null>(null);
-  // All others carry out what is written.
-  const isSettled = useSettledMeaning(name === "stop" ? "stop" : "carry out");
-
-  const onPress = (event: MouseEvent): void => {
-    if (pressSource(event) === "pointer" && pressedFor.current !== name) return;
-    pressedFor.current = null;
-    if (isSettled && !disabled) void act();
-  };
-  const press = usePress(onPress);
-
-  const onPointerDown = (event: PointerEvent<HTMLButtonElement>): void => {
-    press.onPointerDown(event);
-    pressedFor.current = name;
-    if (actsOnMouseDown && event.pointerType === "mouse" && event.button === 0) onPress(event);
-  };
-  return { ...press, onPointerDown, isSettled };
 };
 
 const keepFocusInField = (event: MouseEvent): void => event.preventDefault();

@@ -1,6 +1,6 @@
 import { type ComponentProps, memo, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
-import { useSettledMeaning } from "#ui/shared/gestures/use-settled-meaning.ts";
+import { useMeantPress } from "#ui/shared/gestures/use-meant-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
 import { saveSettings } from "#ui/store/account/settings-actions.ts";
@@ -28,12 +28,12 @@ export const CardActions = memo(({ nodeId, status, delivery, manual, parentId, f
   const toParent = t("跳转到父卡片", "Go to parent card");
   const hasReadState = status === "done" && !manual;
   const canBeStopped = status === "streaming" || delivery === "failed";
-  const isSettled = useSettledMeaning(`${hasReadState} ${canBeStopped}`);
+  const isMeant = useMeantPress(`${hasReadState} ${canBeStopped}`);
   return (
     <div
       className="node-actions nodrag nopan"
       {...keptFromCanvas}
-      onClickCapture={(click) => isSettled || click.stopPropagation()}
+      onClickCapture={(click) => isMeant(click) || click.stopPropagation()}
     >
       <FlagButton nodeId={nodeId} flagged={flagged} />
       <ActionButton

@@ -39,7 +39,6 @@ export const useQueueAction = (engine: LiveInputEngine): SendButtonAction | unde
   const isUnheard = !isAllowed && (isOnItsWay || !isAsked);
   if (!canSpeak || isStopping || !hasText || (engine.stopsUnheard && isUnheard)) return undefined;
   return {
-    name: "queue",
     label: t("排队下一轮", "Queue next turn"),
     disabled: !isAllowed || isBlocked("queue"),
     act: () => sendLiveInput(engine, "queue"),

@@ -47,7 +47,7 @@ const openComposer = async (turnCommands = true) => {
 
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
 const run = async (command: string): Promise<void> => {
-  await after(() => fireEvent.change(field(), { target: { value: command } }));
+  fireEvent.input(field(), { target: { value: command } });
   await after(() => fireEvent.click(screen.getByRole("button", { name: "Run command" })));
 };
 const question = () => appStore.getState().dialog;

@@ -1,0 +1,74 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { useState } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { useMeantPress } from "./use-meant-press.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.clearAllMocks();
+  vi.useRealTimers();
+});
+
+const acted = vi.fn();
+
+/** Stops the turn, or says to it what is written. */
+const Place = ({ turn }: { readonly turn: string }) => {
+  const [text, setText] = useState("");
+  const meaning = text ? "say" : `stop ${turn}`;
+  const isMeant = useMeantPress(meaning);
+  const press = (): void => {
+    acted(meaning);
+    setText("");
+  };
+  return (
+    <>
+      <textarea value={text} onChange={({ target }) => setText(target.value)} />
+      <button type="button" onClick={(click) => isMeant(click) && press()} />
+    </>
+  );
+};
+
+const type = () => fireEvent.input(screen.getByRole("textbox"), { target: { value: "ok" } });
+const pass = (milliseconds: number) => act(() => vi.advanceTimersByTime(milliseconds));
+const down = () => fireEvent.pointerDown(screen.getByRole("button"));
+const lift = () => fireEvent.click(screen.getByRole("button"), { detail: 1 });
+
+type Change = (goOn: () => void) => void;
+const press: Change = () => {
+  type();
+  pass(5_000);
+  down();
+  lift();
+};
+const goOn: Change = (toNextTurn) => toNextTurn();
+const goOnAndType: Change = (toNextTurn) => {
+  toNextTurn();
+  type();
+};
+
+test.each([
+  ["a press there", press, 100, ["say"]],
+  ["a press there", press, 950, ["say"]],
+  ["a press there", press, 1_000, ["say", "stop first"]],
+  ["itself", goOn, -100, []],
+  ["itself", goOn, 250, []],
+  ["itself", goOn, 350, ["stop second"]],
+  ["itself, and typing", goOnAndType, 50, ["say"]],
+  ["typing", type, 50, ["say"]],
+])(
+  "when the button has changed by %s, a finger that comes down %3$i ms later is heard or not",
+  (_, change, ms, done) => {
+    const { rerender } = render(<Place turn="first" />);
+    const changeIt = () => change(() => rerender(<Place turn="second" />));
+    const [first, second] = ms < 0 ? [down, changeIt] : [changeIt, down];
+    first();
+    pass(Math.abs(ms));
+    second();
+    // The finger takes its time.
+    pass(400);
+    lift();
+    expect(acted.mock.calls.flat()).toEqual(done);
+  },
+);
