@@ -134,15 +134,19 @@ const pullPages = async (
 
 const retryAfterMs = [1_000, 3_000] as const;
 
+/** On a line that swallows everything, the next sync is the better try. */
+const patienceMs = 20_000;
+
 /** Asks again when a request was lost, but not when it was refused. */
 const readRows = async (
   { signal, wait }: PullSession,
   query: () => BackendQuery<readonly Row[]>,
   failure: FailureText,
 ): Promise<readonly Row[]> => {
+  const startedAt = Date.now();
   for (const pause of retryAfterMs) {
     const response = await query();
-    if (!isUnanswered(response)) return rowsOf(response, failure);
+    if (!isUnanswered(response) || Date.now() - startedAt > patienceMs) return rowsOf(response, failure);
     await wait(pause, signal);
   }
   return rowsOf(await query(), failure);
