@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { FaultRule } from "#emulators/network/faults.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { seededRandom, seededUuid } from "#engine/store/testing/seeded-random.ts";
 import { UnconfirmedError } from "../commands/unconfirmed-error.ts";
@@ -259,7 +260,8 @@ class Journey {
       // An earlier attempt may still be on the canvas, unconfirmed.
       else told({ state: wish.deliveryIds.length > 1 ? "failed" : "taken back" });
     });
-    sending.catch((error: unknown) => told({ state: failureState(error) }));
+    // Whoever has turned to another account is told nothing.
+    sending.catch((error: unknown) => error instanceof AccountChangedError || told({ state: failureState(error) }));
   }
 
   /** A refusal is fine at any time. What was promised is held to. */
@@ -275,7 +277,7 @@ class Journey {
 const open: readonly Wish["state"][] = ["under way", "failed", "unconfirmed"];
 
 const failureState = (error: unknown): "failed" | "unconfirmed" =>
-  error instanceof UnconfirmedError ? "unconfirmed" : "failed";
+  error instanceof UnconfirmedError || error instanceof AccountChangedError ? "unconfirmed" : "failed";
 
 const atWork = { isFrozen: false, isSilent: false, isOffline: false };
 

@@ -30,9 +30,10 @@ export const issueCommand = async (
   }
   delivery?.signal.throwIfAborted();
   if (delivery) {
-    for (const earlier of state.deliveries.assign(delivery, pending)) void forgetMessage(state, earlier);
+    const earlier = state.deliveries.assign(delivery, pending);
     // From here on it may run: whoever starts the app next must know of it.
     await keepMessage(state, delivery);
+    for (const other of earlier) void forgetMessage(state, other);
   }
   return await deliver(state, pending, options);
 };
