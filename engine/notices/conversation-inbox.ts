@@ -39,8 +39,11 @@ interface ReadMark {
  * order. Returns the first value itself when the others add nothing to it.
  */
 export const mergeConversationInbox = (...values: readonly unknown[]): ConversationInbox => {
-  const [first = {}, ...others] = values.map((value) => readInbox(value));
-  return others.reduce((inbox, other) => joinInboxes(inbox, other).value, first);
+  const [first, ...others] = values;
+  return others.reduce<ConversationInbox>(
+    (inbox, other) => joinInboxes(inbox, readInbox(other, inbox)).value,
+    readInbox(first),
+  );
 };
 
 export const mergeInboxSetting = (

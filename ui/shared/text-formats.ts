@@ -1,4 +1,4 @@
-import { getLanguage, pickLanguage, pickText } from "#engine/language/language-store.ts";
+import { pickLanguage, pickText } from "#engine/language/language-store.ts";
 import type { SyncStatusEvent, TokenUsage } from "#engine/shared/event-hub.ts";
 import type { Language } from "#engine/shared/language-choice.ts";
 
@@ -11,7 +11,13 @@ export const formatRelativeTime = (timestamp: number, now = Date.now()): string 
   if (minutes < 60) return timeAgo(minutes, "分钟", "minute");
   if (hours < 24) return timeAgo(hours, "小时", "hour");
   if (days < 30) return timeAgo(days, "天", "day");
-  return new Date(timestamp).toLocaleDateString(getLanguage());
+  return dateText(new Date(timestamp));
+};
+
+/** As the browser's own format writes it, which WebKit takes up to a millisecond to make for each row of a list. */
+const dateText = (date: Date): string => {
+  const [year, month, day] = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
+  return pickText(`${year}/${month}/${day}`, `${month}/${day}/${year}`);
 };
 
 const timeAgo = (count: number, chineseUnit: string, englishUnit: string): string =>

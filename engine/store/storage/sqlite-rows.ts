@@ -111,7 +111,10 @@ export const snapshotStatements = (
     ...canvases.changes,
     ...nodes.changes,
     ...providers.changes,
-    ...singleRowStatements("settings", inStep ? settingsText(previous) : null, settingsText(next)),
+    // With thousands of notices in them, their text takes longer to make than all else that a change asks for.
+    ...(inStep && previous.settings === next.settings
+      ? []
+      : singleRowStatements("settings", inStep ? settingsText(previous) : null, settingsText(next))),
     ...memories.changes,
     ...singleRowStatements("app_metadata", metadataText(previous), metadataText(next)),
   ];
