@@ -24,8 +24,9 @@ export interface PluginEvent {
 /** The server ends a page's connection with this code when another page shows the phone from now on. */
 export const takenOverCode = 4001;
 
-/** From this length on text takes another way, as browsers are slow with it over a web socket. */
-export const longText = 1_000_000;
+/** From these lengths on text takes another way. Browsers are slow to send it over a web socket, less so to receive it. */
+export const longCall = 100_000;
+export const longResult = 1_000_000;
 
 /** A plugin's methods by name; each may return at once or later. */
 export type PluginMethods = Readonly<Record<string, (options: PluginOptions) => unknown>>;

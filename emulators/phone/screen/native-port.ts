@@ -1,4 +1,4 @@
-import { longText, takenOverCode } from "../bridge/plugin-calls.ts";
+import { longCall, takenOverCode } from "../bridge/plugin-calls.ts";
 
 interface PortEvents {
   /** A result or an event, as text. */
@@ -28,7 +28,7 @@ export const openNativePort = (url: string, { onMessage, onTakenOver, onLost }: 
   };
   const send = (call: string): void => {
     if (waiting) waiting.push(call);
-    else if (call.length < longText) socket.send(call);
+    else if (call.length < longCall) socket.send(call);
     else {
       waiting = [];
       ownFetch(url, { method: "POST", body: new Blob([call]) }).then(goOn, onLost);

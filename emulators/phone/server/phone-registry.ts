@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { type WebSocket, WebSocketServer } from "ws";
 import { ownPaths } from "../bridge/own-paths.ts";
-import { longText, takenOverCode } from "../bridge/plugin-calls.ts";
+import { longResult, takenOverCode } from "../bridge/plugin-calls.ts";
 import type { PushMessage } from "../emulated-phone.ts";
 import type { PhoneNetwork } from "../native/http/phone-network.ts";
 import { createNativePhone, type NativePhone } from "../native/native-phone.ts";
@@ -65,7 +65,7 @@ export const createPhoneRegistry = ({ server, folder, network, pageOrigin }: Reg
     phone.socket = socket;
     phone.longResults.clear();
     phone.native.send = (message) => {
-      if (message.length < longText) return socket.send(message);
+      if (message.length < longResult) return socket.send(message);
       const id = randomUUID();
       phone.longResults.set(id, message);
       socket.send(id);
