@@ -1,17 +1,24 @@
 // Runs with whatever Node.js the machine has, before the project's own one is there.
 import { spawnSync } from "node:child_process";
-import { createHash } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
-const marker = `${root}node_modules/.installed`;
-const wanted = createHash("sha256")
-  .update(readFileSync(`${root}package-lock.json`))
-  .digest("hex");
-const installed = existsSync(marker) ? readFileSync(marker, "utf8") : "";
+const packagesIn = (file) => JSON.parse(readFileSync(`${root}${file}`, "utf8")).packages;
 
-if (installed !== wanted) {
+/** Whether all is there as package-lock.json names it. Whoever installs, npm leaves its own list when it has come to the end. */
+const isInstalled = () => {
+  const { "": _project, ...wanted } = packagesIn("package-lock.json");
+  const found = packagesIn("node_modules/.package-lock.json");
+  const isThere = (place) =>
+    found[place] === undefined
+      ? wanted[place].optional === true
+      : found[place].version === wanted[place]?.version && existsSync(`${root}${place}/package.json`);
+  // The project's own Node.js comes by a script, which may have been left out.
+  return Object.keys({ ...wanted, ...found }).every(isThere) && existsSync(`${root}node_modules/.bin/node`);
+};
+
+if (!existsSync(`${root}node_modules/.package-lock.json`) || !isInstalled()) {
   console.log("Installing the project's packages …");
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";
   const { status } = spawnSync(npm, ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
@@ -20,5 +27,4 @@ if (installed !== wanted) {
     shell: process.platform === "win32",
   });
   if (status !== 0) process.exit(status ?? 1);
-  writeFileSync(marker, wanted);
 }
