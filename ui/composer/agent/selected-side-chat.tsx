@@ -18,11 +18,11 @@ export const SelectedSideChat = ({ engine }: { readonly engine: AgentEngine }) =
   useLayoutEffect(() => {
     /** As it was when the user last stood at the end of the path. To read back from there is not to turn away. */
     let atEnd = appStore.getState();
-    return appStore.subscribe((state) => {
+    return appStore.subscribe((state, previous) => {
       const { selectedNodeId } = state;
       const isAtEnd = selectedNodeId === null || selectedNodeId === atEnd.selectedNodeId;
       if (!isAtEnd && highlightPathIds(atEnd.nodes, atEnd.selectedNodeId).has(selectedNodeId)) return;
-      if (!hasStayed(state, atEnd)) turnAway();
+      if (!hasStayed(state, previous) && !hasStayed(state, atEnd)) turnAway();
       atEnd = state;
     });
   }, []);

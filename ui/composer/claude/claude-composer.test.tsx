@@ -365,14 +365,19 @@ test("a side chat goes on with the next message, while one reads back and while 
   Object.assign(api.claudeCode, { sideChatOpen, sideChatClose });
   type("Tidy up");
   await press("Side chat");
-  const [send] = screen.getAllByRole("button", { name: "Send" });
-  await after(() => send && fireEvent.click(send));
-  expect(appStore.getState().selectedNodeId).toBe("agent 2");
+  const sendTask = async () => {
+    const [send] = screen.getAllByRole("button", { name: "Send" });
+    await after(() => send && fireEvent.click(send));
+    return appStore.getState().selectedNodeId;
+  };
+  expect(await sendTask()).toBe("agent 2");
+  for (const nodeId of ["plan", "agent 2", "plan"]) await after(() => selectNode(nodeId));
+  const [task] = screen.getAllByRole("textbox", { name: /message/i });
+  fireEvent.change(task as HTMLElement, { target: { value: "Or paint" } });
+  expect(await sendTask()).toBe("agent 3");
   const [fold] = screen.getAllByRole("button", { name: "Collapse" });
   await after(() => fold && fireEvent.click(fold));
   screen.getByRole("button", { name: /^Expand composer/ });
-  await after(() => selectNode("plan"));
-  await after(() => selectNode("agent 2"));
   screen.getByRole("dialog", { name: "Side chat" });
   expect(sideChatClose).not.toHaveBeenCalled();
   await after(() => openCanvas("sky"));
