@@ -3,7 +3,7 @@ import { gfm } from "micromark-extension-gfm";
 import { math } from "micromark-extension-math";
 import type { Code, Construct, Extension, ParseContext, TokenizeContext, Tokenizer } from "micromark-util-types";
 import { bareAddressAt } from "./bare-addresses.ts";
-import { blocksToSkip, lastContainerColumn, longestTableHead } from "./parser-limits.ts";
+import { blocksToSkip, lastContainerColumn, mayBeTableRow } from "./parser-limits.ts";
 import { opensWithPrice } from "./price-signs.ts";
 
 /*
@@ -30,7 +30,7 @@ export const answerSyntax = (source: string, options: SyntaxOptions): Extension[
     parser.gfmFootnotes.push(...options.definedFootnotes);
     leavePlain(parser, options.isPlain);
     limitNesting(parser);
-    limitTableHeads(parser, source);
+    limitTableRows(parser, source);
   }),
   { disable: { null: blocksToSkip(source) } },
 ];
@@ -73,18 +73,17 @@ const nearMargin = (container: Construct): Construct => ({
   },
 });
 
-/** Lets no table begin with an endless line. */
-const limitTableHeads = ({ constructs }: ParseContext, source: string): void => {
-  const endsSoon = (start: number): boolean =>
-    source.length - start <= longestTableHead || source.slice(start, start + longestTableHead).includes("\n");
-  const underShortHead = (table: Construct): Construct => ({
+/** The parser tries each line as a row: the first of a table, or one more. */
+const limitTableRows = ({ constructs }: ParseContext, source: string): void => {
+  const ofLimitedRows = (table: Construct): Construct => ({
     ...table,
     tokenize(effects, ok, nok) {
-      return endsSoon(this.now().offset) ? table.tokenize.call(this, effects, ok, nok) : nok;
+      const [line = ""] = source.slice(this.now().offset).split("\n", 1);
+      return mayBeTableRow(line) ? table.tokenize.call(this, effects, ok, nok) : nok;
     },
   });
   const blocks = [constructs.flow.null ?? []].flat();
-  const limited = blocks.map((block) => (block.name === "table" ? underShortHead(block) : block));
+  const limited = blocks.map((block) => (block.name === "table" ? ofLimitedRows(block) : block));
   constructs.flow = { ...constructs.flow, null: limited };
 };
 

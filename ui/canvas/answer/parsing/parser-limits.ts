@@ -14,8 +14,9 @@ const addressStart = /www\.|https?:|@/i;
 const endlessPunctuation = /(?:[!"')*,.:;?_~\]]|&[a-z]+;){100}/i;
 /** Where the last list, quotation or footnote of a line may begin. */
 export const lastContainerColumn = 48;
-/** In search of a table's columns the parser takes a line apart word by word, which costs ten times as much as to read it. */
-export const longestTableHead = 10_000;
+const longestOpenRow = 10_000;
+const maxColumns = 1_000;
+const tooManyColumns = new RegExp(`^(?:[^|]*\\|){${maxColumns}}`);
 
 export const isCrowded = (text: string): boolean => loadOf(text) > 1;
 
@@ -45,8 +46,13 @@ const hasEndlessAddress = (text: string): boolean =>
   (text.length > maxWordLength && (text.match(/[\w+.@-]+/g) ?? []).some((word) => word.length > maxWordLength)) ||
   (addressStart.test(text) && endlessPunctuation.test(text));
 
+/**
+ * Whether the parser is to look for a table's cells in a line. It takes the line apart word by word, which costs ten times
+ * as much as to read it.
+ */
+export const mayBeTableRow = (line: string): boolean =>
+  (line.startsWith("|") || line.length <= longestOpenRow) && !tooManyColumns.test(line);
+
 /** The kinds of block that the parser is not to look for, by the line that would keep it busy. */
-export const blocksToSkip = (source: string): string[] => [
-  ...(/^(?:[^\n|]*\|){1000}/m.test(source) ? ["table"] : []),
-  ...(/^[^\n]{0,48}(?:[*-][ \t]+){1000}/m.test(source) ? ["thematicBreak"] : []),
-];
+export const blocksToSkip = (source: string): string[] =>
+  /^[^\n]{0,48}(?:[*-][ \t]+){1000}/m.test(source) ? ["thematicBreak"] : [];

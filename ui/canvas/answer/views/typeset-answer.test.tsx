@@ -98,6 +98,7 @@ test.each([
     "th:first-child",
     ["a", "a"],
   ],
+  ["a table above an endless line", `|a|\n|-|\n|b|\n\n${"c | ".repeat(20_000)}`, "td", ["b"]],
   ["an endless line as it was written", `${"a ".repeat(20_000)}b`, "p", [`${"a ".repeat(20_000)}b`]],
   ["endless lines of code as they were written", `\`\`\`\n${endlessCode}\n\`\`\``, "code", [endlessCode]],
   ["no empty line behind a break", "a<br>\nb\nc", "p", ["ab\nc"]],
