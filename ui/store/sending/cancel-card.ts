@@ -1,6 +1,6 @@
 import type { StoppedCard } from "#engine/host/api/data/node-api.ts";
 import type { AppState, Card } from "../app-state.ts";
-import { appStore } from "../app-store.ts";
+import { appStore, setBanner } from "../app-store.ts";
 import { cleanErrorMessage } from "../error-text.ts";
 import { withEntry, withId, withoutEntry, withoutId } from "../immutable-updates.ts";
 import { type StoreSession, storeSession } from "../store-session.ts";
@@ -24,10 +24,9 @@ export const cancelNode = async (nodeId: string): Promise<void> => {
   } catch (error) {
     // Of a turn that has ended meanwhile there is nothing to report.
     if (session.ended || !appStore.getState().stoppingNodeIds.has(nodeId)) return;
-    appStore.setState((now) => ({
-      banner: cleanErrorMessage(error),
-      ...(runsHere && runningAgain(now, nodeId, session)),
-    }));
+    const banner = cleanErrorMessage(error);
+    appStore.setState((now) => ({ banner, ...(runsHere && runningAgain(now, nodeId, session)) }));
+    if (!isPlaceholder(card)) dropWithTurn(banner, nodeId);
   }
   if (!session.ended) appStore.setState((now) => ({ stoppingNodeIds: withoutId(now.stoppingNodeIds, nodeId) }));
 };
@@ -48,6 +47,14 @@ const showStopped = (
   if (!isPlaceholder(card)) changeUnlistedCard(card.id, session, (now) => withEnd(now, status));
   else if (nodeId && nodeId !== card.id) confirmDelivery(card.id, nodeId, status, session);
   else if (deliveryCancelled) removeUnlistedCard(card.id, session, mayHaveRun);
+};
+
+/** Once the turn has ended by itself, there is no stop left to try again. On another canvas nobody can tell. */
+const dropWithTurn = (banner: string, nodeId: string): void => {
+  const unsubscribe = appStore.subscribe(({ banner: shown, nodes }) => {
+    if (shown === banner && nodes.get(nodeId)?.status !== "streaming" && nodes.has(nodeId)) setBanner(null);
+    if (shown !== banner) unsubscribe();
+  });
 };
 
 /** The model goes on, and the card must not hide that: it shows what came meanwhile, and can be stopped again. */

@@ -12,6 +12,7 @@ import { deleteSubtree } from "../editing/card-deletion.ts";
 import { savePosition } from "../editing/card-geometry.ts";
 import { writeOpenDetail } from "../local-memory.ts";
 import { storeSession } from "../store-session.ts";
+import { adoptRemoteQueuedTurns } from "../streaming/remote-turns.ts";
 import { openHeldEngine, taskSaying } from "../testing/held-engine.ts";
 import { cancelNode } from "./cancel-card.ts";
 import { hasLeft, resumeDeliveries } from "./deliver-message.ts";
@@ -180,6 +181,19 @@ test("a stop takes the message back, or ends the card that has come of it", asyn
   await calls.release();
   expect(selected()).toMatchObject({ id: "agent 1", status: "cancelled", delivery: { state: "sent" } });
   expect([nodeIds(), [...state().stoppingNodeIds]]).toEqual([["tides", "moon", "agent 1"], []]);
+});
+
+test("that a stop is unconfirmed is said until the turn has ended by itself", async () => {
+  const { calls, computer } = await sendTask();
+  await calls.find("node.send").answer();
+  void cancelNode("agent 1");
+  await calls.find("node.cancel").fail("Stop unconfirmed");
+  const report = () => adoptRemoteQueuedTurns("sea", computer.report("sea"));
+  report();
+  expect([selected()?.status, state().banner]).toEqual(["streaming", "Stop unconfirmed"]);
+  computer.change("agent 1", { status: "done" });
+  report();
+  expect([selected()?.status, state().banner]).toEqual(["done", null]);
 });
 
 test("a message of which neither its sending nor its stop finds out anything has failed", async () => {
