@@ -96,12 +96,14 @@ test("after a restart of the computer's app, only what still waited there comes 
   await calls.find("codex.liveInput").start();
   await goOn(engine);
   await calls.release();
-  for (const text of ["Sweep", "Paint", "Dust"]) await say(text);
-  await press("Cancel");
-  await say("Mop");
+  for (const text of ["Sweep", "Paint", "Mop", "Dust"]) await say(text);
+  const rowButtons = (name: string) => screen.getAllByRole("button", { name });
   await after(() => undefined);
-  await after(() => fireEvent.click(screen.getAllByRole("button", { name: "Append" })[0] as Element));
+  await after(() => fireEvent.click(rowButtons("Append")[0] as Element));
   await after(() => expect(joinTurn(computer, selectedId())).toEqual(["Sweep"]));
+  await after(() => undefined);
+  // Its list has not told of this yet.
+  await after(() => fireEvent.click(rowButtons("Cancel").at(-1) as Element), 0);
   await after(() => computer.restart(), 10_000);
   expect(field().value).toBe("Paint\nMop");
 });
