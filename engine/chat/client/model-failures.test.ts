@@ -283,7 +283,10 @@ test.each([
   [{ choices: null, base_resp: { status_code: 1_039 } }, genericModelErrorMessage],
   [{ choices: [{ delta: { content: " not", reasoning_content: [] } }] }, genericModelErrorMessage],
   [{ choices: [{ delta: { role: "model", content: "" }, finish_reason: null }] }, "done"],
+  [{ choices: [{ delta: { tool_calls: [{ function: { name: 7 } }] } }] }, genericModelErrorMessage],
   [{ type: "citation", annotation: { url: "https://tides.test/" } }, "done"],
+  [{ sources: [{ source: { name: "tides.pdf", content: "At noon" }, document: ["At noon"] }] }, "done"],
+  [{ choices: null, provider: "Tides", usage: {}, base_resp: { status_code: 0, status_msg: "success" } }, "done"],
 ])("an answer with the unreadable event %j in it ends: %s", async (odd, end) => {
   vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const body = `${event({ content: "It is" })}data: ${JSON.stringify(odd)}\n\n${event({ content: " so." })}${ended}`;

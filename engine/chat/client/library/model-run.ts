@@ -135,20 +135,14 @@ const readParts = async (
   return { text: text.whole, usage, sources: sourceLinks(cited.length > 0 ? cited : found), ...(cut && { cut }) };
 };
 
-/** What stands beside the words of an answer, whatever it holds. A reason for its end is missed all the same. */
-const asides =
-  /^(?:type|object|id|.+_id|model|role|created|system_fingerprint|service_tier|finish_reason|usage\w*|annotation|citation)$/;
+/** Where services put the words of an answer, its calls, or the reason why no more of it comes. */
+const telling =
+  /^(?:\d+|choices|candidates|delta|message|content|parts|text|reasoning\w*|thinking|tool_calls|function.*|base_resp|detail|\w*code|.*error.*)$/i;
 
-/**
- * Whether an event may hold a piece of the answer, or the reason why no more of it comes. Services have many names for
- * both, so every text counts that is not known to be an aside; and of the numbers, those of failures.
- */
+/** Whether an event may hold a piece of the answer. Gateways send others, such as the documents that it rests on. */
 const saysSomething = (value: unknown, name = ""): boolean => {
-  if (asides.test(name)) return false;
-  if (typeof value === "object" && value) {
-    return Object.entries(value).some(([member, held]) => saysSomething(held, member));
-  }
-  return Boolean(value) && (typeof value === "string" || /error|code/.test(name));
+  if (typeof value === "string" || /error|function|code$/i.test(name)) return Boolean(value);
+  return Object.entries(value ?? {}).some(([member, held]) => telling.test(member) && saysSomething(held, member));
 };
 
 type StepEnd = Extract<TextStreamPart<ToolSet>, { type: "finish-step" }>;
