@@ -8,11 +8,12 @@ const earlyEnds: readonly (readonly [reason: RegExp, failure: Failure])[] = [
     turnFailures.answerCut,
   ],
   [
-    /^(?:content_filter|refusal|sensitive|safety|recitation|language|blocklist|prohibited_content|spii)$/i,
+    /^(?:content_filter|refusal|sensitive|(?:image_)?safety|recitation|language|blocklist|prohibited_content|spii)$/i,
     turnFailures.answerFiltered,
   ],
+  // In small letters "other" is what some gateways make of any ordinary end that they don't know.
   [
-    /^(?:error|abort|network_error|insufficient_system_resource|malformed_(?:function_call|response)|unexpected_tool_call|too_many_tool_calls)$/i,
+    /^(?:error|abort|network_error|insufficient_system_resource|OTHER|MALFORMED_(?:FUNCTION_CALL|RESPONSE)|UNEXPECTED_TOOL_CALL|TOO_MANY_TOOL_CALLS|MISSING_THOUGHT_SIGNATURE)$/,
     turnFailures.answerAbandoned,
   ],
 ];

@@ -302,6 +302,7 @@ test.each([
   ["Anthropic", { end_turn: "refusal" }, filteredMessage],
   ["Anthropic", { end_turn: "stop_sequence" }, "done"],
   ["Gemini", { STOP: "SAFETY" }, filteredMessage],
+  ["Gemini", { STOP: "OTHER" }, abandonedMessage],
   ["Gemini", { STOP: "FINISH_REASON_UNSPECIFIED" }, "done"],
   ["Moonshot", { '"stop"': '"sensitive"' }, filteredMessage],
   ["Moonshot", { '"stop"': '"insufficient_system_resource"' }, abandonedMessage],
