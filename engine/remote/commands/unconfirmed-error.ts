@@ -10,5 +10,5 @@ export class UnconfirmedError extends Error {
   }
 }
 
-const endUnknown =
+export const endUnknown =
   "电脑可能已开始执行这条消息，但没有回报结果。请到电脑上查看 / The computer may have begun with this message but has not said what came of it. Look on the computer.";

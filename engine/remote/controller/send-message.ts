@@ -1,5 +1,6 @@
 import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { untilAborted } from "#engine/shared/async.ts";
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { UnconfirmedError } from "../commands/unconfirmed-error.ts";
 import type { RemoteCommandRow } from "../relay/command-row.ts";
@@ -24,10 +25,9 @@ import { cancel } from "./stop-turn.ts";
 /** Resolves when the computer has made the message's card, or when the message was taken back. */
 export const send = async (state: ControllerState, message: AgentMessage): Promise<SentMessage> => {
   const delivery = state.deliveries.delivery(message.deliveryId);
-  if (delivery.isCancelled && !delivery.result) {
-    // The app may have ended before that was done.
-    const { nodeId = delivery.id } = await cancelDelivery(state, delivery.id);
-    return { nodeId, cancelled: true };
+  if (delivery.isCancelled && !delivery.command && !delivery.result) {
+    await cancelDelivery(state, delivery.id);
+    return { nodeId: delivery.id, cancelled: true };
   }
   delivery.result ??= carry(state, message, delivery);
   return await delivery.result;
@@ -88,9 +88,15 @@ const sendUnlessCancelled = async (
 ): Promise<SentMessage> => {
   const sent = await sendRemote(state, message, delivery);
   if (!delivery.isCancelled || sent.cancelled) return sent;
-  // The computer was quicker.
-  const { status } = await cancel(state, sent.nodeId);
-  return { nodeId: sent.nodeId, cancelled: status === "cancelled" };
+  // The computer was quicker. A card that cannot be stopped is there all the same.
+  try {
+    const { status } = await cancel(state, sent.nodeId);
+    return { nodeId: sent.nodeId, cancelled: status === "cancelled" };
+  } catch (error) {
+    warnActionFailed("停止已撤回消息的卡片", error);
+    if (delivery.command) await state.user.requireSame(delivery.command.owner);
+    return sent;
+  }
 };
 
 /** Goes on with the session of the card that the message answers, or begins one. */
@@ -105,7 +111,8 @@ const sendRemote = async (
   await restoreMessages(state, owner);
   if (delivery.command) {
     // The relay takes the same command once.
-    const row = delivery.isLeftOver ? await findRow(state, delivery.command) : undefined;
+    const isOnlyAskedAfter = delivery.isLeftOver || delivery.isCancelled;
+    const row = isOnlyAskedAfter ? await findRow(state, delivery.command) : undefined;
     return cardOf(state, delivery, await deliver(state, delivery.command, { delivery, row }));
   }
   if (parentId === null) {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { UnconfirmedError } from "#engine/remote/commands/unconfirmed-error.ts";
 import type { UnfinishedMessage } from "#engine/remote/controller/delivery/unfinished-messages.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import { codexAgentProviderId } from "#engine/shared/identifiers.ts";
 import { currentDraftKey } from "../account/attachment-drafts.ts";
@@ -151,20 +152,23 @@ test("messages that were on their way when the app ended are so again, and what 
   expect(await computer.send(homeless)).toMatchObject({ cancelled: true });
 });
 
-test("a message that may have run is not given back", async () => {
-  const { calls, computer, placeholderId } = await sendTask();
-  const onReturned = vi.fn();
-  storeSession().onReturned.set(placeholderId, onReturned);
-  await calls.find("node.send").fail(new UnconfirmedError());
-  expect(hasLeft(selected()?.delivery)).toBe(true);
-  expect(onReturned).not.toHaveBeenCalled();
-  const dismissed = { status: "cancelled", deliveryCancelled: true, mayHaveRun: true } as const;
-  vi.spyOn(computer, "cancelDelivery").mockResolvedValue(dismissed);
-  void cancelNode(placeholderId);
-  await calls.find("node.cancel").answer();
-  expect(onReturned.mock.calls).toEqual([[true, true]]);
-  expect(nodeIds()).toEqual(["tides", "moon"]);
-});
+test.each([new UnconfirmedError(), new AccountChangedError()])(
+  "a message that may still run or have run is not given back: %s",
+  async (failure) => {
+    const { calls, computer, placeholderId } = await sendTask();
+    const onReturned = vi.fn();
+    storeSession().onReturned.set(placeholderId, onReturned);
+    await calls.find("node.send").fail(failure);
+    expect(hasLeft(selected()?.delivery)).toBe(true);
+    expect(onReturned).not.toHaveBeenCalled();
+    const dismissed = { status: "cancelled", deliveryCancelled: true, mayHaveRun: true } as const;
+    vi.spyOn(computer, "cancelDelivery").mockResolvedValue(dismissed);
+    void cancelNode(placeholderId);
+    await calls.find("node.cancel").answer();
+    expect(onReturned.mock.calls).toEqual([[true, true]]);
+    expect(nodeIds()).toEqual(["tides", "moon"]);
+  },
+);
 
 test("a stop takes the message back, or ends the card that has come of it", async () => {
   const { calls, placeholderId } = await sendTask();

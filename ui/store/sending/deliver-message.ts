@@ -1,6 +1,7 @@
 import type { UnfinishedSend } from "#engine/host/api/data/node-api.ts";
 import { UnconfirmedError } from "#engine/remote/commands/unconfirmed-error.ts";
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { AppState, Card, CardDelivery } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { beginPendingSend } from "../canvases/open-canvas.ts";
@@ -82,7 +83,8 @@ const follow = async (
     // A stop on its way may still find out what has become of the message, and takes the placeholder away.
     await endOfStop(id);
     if (session.ended) return;
-    const mayHaveRun = error instanceof UnconfirmedError;
+    // Once its account is signed in again, it goes on.
+    const mayHaveRun = error instanceof UnconfirmedError || error instanceof AccountChangedError;
     changeUnlistedCard(id, session, (card) => ({
       ...card,
       status: "error",

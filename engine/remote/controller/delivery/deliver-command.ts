@@ -1,7 +1,7 @@
 import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import type { RemoteAction, RemoteCommand } from "../../commands/envelope.ts";
-import { UnconfirmedError } from "../../commands/unconfirmed-error.ts";
+import { endUnknown, UnconfirmedError } from "../../commands/unconfirmed-error.ts";
 import { isOpen, type RemoteCommandRow, wasInterrupted } from "../../relay/command-row.ts";
 import { accountChanged, RemoteAgentConnectionError, RemoteCommandRefusedError } from "../../relay/relay-errors.ts";
 import type { ControllerState } from "../controller-state.ts";
@@ -182,7 +182,9 @@ const followRow = async (state: ControllerState, run: Run): Promise<RemoteComman
       if (!(error instanceof RemoteAgentConnectionError)) throw error;
     }
   }
-  return row;
+  // An older relay does not tell what a restart of the computer has interrupted.
+  const hadBegun = run.lastState === "running" && messageActions.includes(command.action);
+  return hadBegun && row.state === "expired" ? { ...row, error: row.error ?? endUnknown } : row;
 };
 
 /** Counted in seconds that the phone was awake: after its sleep the command may long be done, and is looked for first. */
