@@ -165,7 +165,10 @@ export const removeQueuedInput = (engine: LiveInputEngine, nodeId: string, input
   return changeQueuedInput({ id: inputId, with: "cancel" }, async (item) => {
     await engine.remove(nodeId, inputId);
     if (session.ended) return null;
-    liveInputStore.setState(({ removedIds }) => ({ removedIds: withId(removedIds, inputId) }));
+    liveInputStore.setState(({ removedIds, queued }) => ({
+      removedIds: withId(removedIds, inputId),
+      queued: queued.filter(({ id }) => id !== inputId),
+    }));
     setTimeout(() => {
       liveInputStore.setState(({ removedIds }) => ({ removedIds: withoutId(removedIds, inputId) }));
     }, listLagMs);

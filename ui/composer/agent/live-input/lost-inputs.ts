@@ -27,7 +27,7 @@ export const noteQueued = ({ id, text }: LiveInput, draft: Draft): (() => void) 
  * meantime, it may also be lost: what became no card then goes back into the field.
  */
 export const returnLostInputs = (device: RemoteDevice, { id: canvasId, turns }: RemoteCanvas): void => {
-  const { queued, removedIds } = liveInputStore.getState();
+  const { queued } = liveInputStore.getState();
   if (queued.length === 0) return;
   const state = appStore.getState();
   const { epoch } = device;
@@ -45,7 +45,7 @@ export const returnLostInputs = (device: RemoteDevice, { id: canvasId, turns }: 
     }
     if (Date.now() < listedFrom) return [input];
     const hasRun = cards.some(({ id, userMessage }) => !cardsBefore.has(id) && userMessage.startsWith(text));
-    if (input.epoch !== epoch && !hasRun && !removedIds.has(input.id)) lost.push(input);
+    if (input.epoch !== epoch && !hasRun) lost.push(input);
     return [];
   });
   liveInputStore.setState({ queued: left });
