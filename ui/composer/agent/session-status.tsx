@@ -18,11 +18,12 @@ export const SessionStatus = () => {
   useLanguage();
   const target = useAgentTarget((state) => state.target);
   const key = useAppStore(currentDraftKey);
-  const notice = useLiveInputStore((state) => (state.notice?.key === key ? translateError(state.notice.text) : null));
+  const notice = useLiveInputStore((state) => (state.notice?.key === key ? state.notice : null));
   const reason = useAppStore((state) => target && obstacle(state, target));
-  const text = notice ?? reason;
+  const text = notice ? translateError(notice.text) : reason;
   return (
     <>
+      {notice?.said && <Note>{notice.said}</Note>}
       {text && <Note role="status">{text}</Note>}
       {target?.engine === "codex" && target.state === "unavailable" && <ConnectButton device={target.device} />}
     </>

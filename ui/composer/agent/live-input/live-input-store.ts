@@ -22,6 +22,8 @@ export interface LiveInputNotice {
   /** The `draftKey` of the place. */
   readonly key: string;
   readonly text: string;
+  /** The message that it is about, if it can be read nowhere else. */
+  readonly said?: string;
 }
 
 export interface LiveInput extends Draft, Pick<PendingInput, "id" | "mode"> {

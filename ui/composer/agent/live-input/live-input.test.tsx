@@ -86,6 +86,7 @@ test("a message whose answer is lost stays on its way, also when it runs meanwhi
   await after(() => engine.calls.find("codex.liveInput").fail(new UnconfirmedError()));
   expect([field().value, rows()]).toEqual(["", []]);
   screen.getByText(/^The computer may have begun with this message/);
+  screen.getByText("Deploy", { selector: ".composer-note" });
 });
 
 test("after a restart of the computer's app, only what still waited there comes back", async () => {

@@ -84,7 +84,9 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   } catch (error) {
     if (session.ended) return;
     const reason = cleanErrorMessage(error);
-    if (error instanceof UnconfirmedError) return liveInputStore.setState({ notice: { key, text: reason } });
+    if (error instanceof UnconfirmedError) {
+      return liveInputStore.setState({ notice: { key, text: reason, said: draft.text } });
+    }
     returnDraft(key, draft);
     liveInputStore.setState({ failed: input, notice: { key, text: `${notSent}: ${reason}` } });
   } finally {
