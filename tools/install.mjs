@@ -4,7 +4,14 @@ import { existsSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
-const packagesIn = (file) => JSON.parse(readFileSync(`${root}${file}`, "utf8")).packages;
+const packagesIn = (file) => {
+  try {
+    return JSON.parse(readFileSync(`${root}${file}`, "utf8")).packages;
+  } catch {
+    // It is missing, or was never written to its end.
+    return {};
+  }
+};
 
 /** Whether all is there as package-lock.json names it. Whoever installs, npm leaves its own list when it has come to the end. */
 const isInstalled = () => {
@@ -18,7 +25,7 @@ const isInstalled = () => {
   return Object.keys({ ...wanted, ...found }).every(isThere) && existsSync(`${root}node_modules/.bin/node`);
 };
 
-if (!existsSync(`${root}node_modules/.package-lock.json`) || !isInstalled()) {
+if (!isInstalled()) {
   console.log("Installing the project's packages …");
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";
   const { status } = spawnSync(npm, ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
