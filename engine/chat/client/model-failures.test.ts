@@ -260,6 +260,7 @@ const endedFor = (reason: string): string =>
   `data: {"choices":[{"index":0,"delta":{},"finish_reason":"${reason}"}]}\n\ndata: [DONE]\n\n`;
 const ended = endedFor("stop");
 const cutMessage = failureText(turnFailures.answerCut);
+const blankReason = event({ content: "Hi" }).replace("}]", ',"finish_reason":""}]');
 
 test.each([
   ["in one piece", { choices: [{ message: { role: "assistant", content: "Hi" }, finish_reason: "stop" }] }, 2, "done"],
@@ -268,6 +269,9 @@ test.each([
   ["with thoughts alone", event({ reasoning_content: "Hm" }) + ended, 1, genericModelErrorMessage],
   ["without a reason for its end", `${event({ content: "Hi" })}data: [DONE]`, 1, "done"],
   ["without an end", event({ content: "Hi" }), 1, genericModelErrorMessage],
+  ["with blank reasons until its end", `${blankReason}data: [DONE]`, 1, "done"],
+  ["up to the limit, and then blank reasons", `${endedFor("length")}${blankReason}data: [DONE]`, 1, cutMessage],
+  ["with blank reasons and without an end", blankReason, 1, genericModelErrorMessage],
   ["up to the limit", event({ content: "Hi" }) + endedFor("length"), 1, cutMessage],
   ["with an error inside", `data: {"error":{"message":"Overloaded"}}\n\n`, 1, genericModelErrorMessage],
   ["with thoughts up to the limit", event({ reasoning_content: "Hm" }) + endedFor("length"), 1, cutMessage],

@@ -1,8 +1,8 @@
 import { streamEnd } from "../ark/event-stream.ts";
 
 /**
- * Some services end a stream with "[DONE]" and never tell why the answer ended. The client library would take it for one
- * that broke off, so the reason is added for them.
+ * Some services end a stream with "[DONE]" and never tell why the answer ended, or put a blank reason into every event. The
+ * client library goes by the last reason, and would take the answer for one that broke off. So it is told once more.
  */
 export const explainEnd =
   (send: typeof fetch): typeof fetch =>
@@ -14,21 +14,24 @@ export const explainEnd =
 const addReason = (): TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>> => {
   const decoder = new TextDecoder();
   let end = "";
-  let hasReason = false;
+  let reason = "stop";
   return new TransformStream({
     transform: (bytes, controller) => {
       const text = end + decoder.decode(bytes, { stream: true });
-      hasReason ||= /"finish_reason"\s*:\s*"/.test(text);
+      for (const [, given] of text.matchAll(givenReason)) reason = given ?? reason;
       end = text.slice(-longestMark);
       controller.enqueue(bytes);
     },
     flush: (controller) => {
-      if (!hasReason && end.trimEnd().endsWith(streamEnd)) controller.enqueue(new TextEncoder().encode(reasonEvent));
+      if (end.trimEnd().endsWith(streamEnd)) controller.enqueue(new TextEncoder().encode(eventWith(reason)));
     },
   });
 };
 
-/** Either mark may come in two pieces. */
-const longestMark = 40;
+const givenReason = /"finish_reason"\s*:\s*"(?!null")([^"]+)"/g;
 
-const reasonEvent = `\n\ndata: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason: "stop" }] })}\n\n`;
+/** Either mark may come in two pieces. */
+const longestMark = 80;
+
+const eventWith = (reason: string): string =>
+  `\n\ndata: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason: reason }] })}\n\n`;

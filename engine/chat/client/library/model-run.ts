@@ -22,7 +22,7 @@ import type { Failure } from "#engine/shared/failures.ts";
 import { cutFor } from "../cut-answers.ts";
 import { refusesDelivery, refusesReasoning } from "../model-errors.ts";
 import type { ChatMessage, ModelTurnRequest, ModelTurnResult } from "../model-turn.ts";
-import { arkThinkingOptions, buildReasoningOptions, type VendorOptions } from "../reasoning-options.ts";
+import { arkThinkingOptions, buildReasoningOptions, compatibleName, type VendorOptions } from "../reasoning-options.ts";
 import { type Citation, citedPages, sourceLinks } from "../source-links.ts";
 import { answerRoom } from "./answer-room.ts";
 import { AnswerText } from "./answer-text.ts";
@@ -152,6 +152,8 @@ type StepEnd = Extract<TextStreamPart<ToolSet>, { type: "finish-step" }>;
  * OpenAI's, which alone brings the count of its tokens.
  */
 const hasEnded = ({ finishReason, rawFinishReason, usage, providerMetadata }: StepEnd): boolean => {
+  // Compatible services may give a blank reason from the beginning.
+  if (providerMetadata?.[compatibleName] && /^(?:null)?$/.test(rawFinishReason ?? "")) return false;
   if (finishReason !== "error") return finishReason !== "interrupted";
   return rawFinishReason !== undefined || (providerMetadata?.openai !== undefined && usage.outputTokens !== undefined);
 };
