@@ -13,7 +13,7 @@ const earlyEnds: readonly (readonly [reason: RegExp, failure: Failure])[] = [
   ],
   // In small letters "other" is what some gateways make of any ordinary end that they don't know.
   [
-    /^(?:error|abort|network_error|insufficient_system_resource|OTHER|MALFORMED_(?:FUNCTION_CALL|RESPONSE)|UNEXPECTED_TOOL_CALL|TOO_MANY_TOOL_CALLS|MISSING_THOUGHT_SIGNATURE)$/,
+    /^(?:error|abort|network_error|insufficient_system_resource|pause_turn|OTHER|MALFORMED_(?:FUNCTION_CALL|RESPONSE)|UNEXPECTED_TOOL_CALL|TOO_MANY_TOOL_CALLS|MISSING_THOUGHT_SIGNATURE)$/,
     turnFailures.answerAbandoned,
   ],
 ];

@@ -304,6 +304,7 @@ const abandonedMessage = failureText(turnFailures.answerAbandoned);
 test.each([
   ["OpenAI", { '"incomplete_details":null': '"incomplete_details":{"reason":"content_filter"}' }, filteredMessage],
   ["Anthropic", { end_turn: "refusal" }, filteredMessage],
+  ["Anthropic", { end_turn: "pause_turn" }, abandonedMessage],
   ["Anthropic", { end_turn: "stop_sequence" }, "done"],
   ["Gemini", { STOP: "SAFETY" }, filteredMessage],
   ["Gemini", { STOP: "OTHER" }, abandonedMessage],
