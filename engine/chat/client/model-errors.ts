@@ -19,7 +19,7 @@ export const mapModelError = (
   const texts = collectErrorTexts(error).join(" ");
   const known = proxyRefusals.find((refusal) => refusal.status === status && texts.includes(refusal.code));
   if (known) return new Error(known.message);
-  if (isRefusedRequest(error) && hasFileParts(messages) && !accountTerms.test(texts)) {
+  if (hasFileParts(messages) && refusesFiles(error, texts)) {
     return createError(turnFailures.fileRefused);
   }
   return new Error(genericModelErrorMessage);
@@ -45,6 +45,12 @@ const proxyRefusals = [
     message: failureText(turnFailures.unmeteredOption),
   },
 ] as const;
+
+/** Routers find no model that takes a picture, and proxies take no long request. */
+const refusesFiles = (error: unknown, texts: string): boolean =>
+  (isRefusedRequest(error) && !accountTerms.test(texts)) ||
+  errorStatus(error) === 413 ||
+  (errorStatus(error) === 404 && /support (?:image|file) input/i.test(texts));
 
 /** Some vendors refuse a request for the account in the same way as for what it holds. */
 const accountTerms = /api[ _-]?key|credit|billing|location/i;

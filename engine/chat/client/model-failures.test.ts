@@ -364,6 +364,15 @@ test.each([
 ])("%s that cannot read a PDF is not taken for a wrong key", async (_, provider, modelId) => {
   const request = { provider, modelId, messages: ask([paper, { type: "text", text: "Why?" }]) };
   expect((await collectTurn(client, request)).ends).toEqual([failureText(turnFailures.fileRefused)]);
+  // A router without a model for it, and a proxy that takes nothing so long.
+  for (const [status, message] of [
+    [404, "No endpoints found that support image input"],
+    [413, "<html>Request Entity Too Large</html>"],
+  ] as const) {
+    network.faults.clear();
+    network.faults.add({ match: {}, response: { status, body: { error: { message } } } });
+    expect((await collectTurn(client, request)).ends, message).toEqual([failureText(turnFailures.fileRefused)]);
+  }
   // Some vendors refuse a wrong key or an empty account with the same status as a file.
   for (const [status, message] of [
     [401, ""],
