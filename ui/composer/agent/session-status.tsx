@@ -35,8 +35,11 @@ const obstacle = (state: AppState, { engine, newSession, state: cardState, error
   if (newSession) return null;
   if (error !== null) return translateError(error);
   if (delivery?.state === "failed") {
+    if (delivery.mayHaveRun) {
+      return pickText("发送尚未确认，会话设置暂不可用。", "Delivery is unconfirmed. Session settings are unavailable.");
+    }
     return hasLeft(delivery)
-      ? pickText("发送尚未确认，会话设置暂不可用。", "Delivery is unconfirmed. Session settings are unavailable.")
+      ? pickText("消息没有执行，会话设置暂不可用。", "The message has not run. Session settings are unavailable.")
       : pickText(
           "本条指令尚未提交，请返回原卡片重试。",
           "This command was not submitted. Return to the original card to retry.",

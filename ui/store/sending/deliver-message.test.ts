@@ -159,7 +159,7 @@ test.each([new UnconfirmedError(), new AccountChangedError()])(
     const onReturned = vi.fn();
     storeSession().onReturned.set(placeholderId, onReturned);
     await calls.find("node.send").fail(failure);
-    expect(hasLeft(selected()?.delivery)).toBe(true);
+    expect(selected()?.delivery?.mayHaveRun).toBe(true);
     expect(onReturned).not.toHaveBeenCalled();
     const dismissed = { status: "cancelled", deliveryCancelled: true, mayHaveRun: true } as const;
     vi.spyOn(computer, "cancelDelivery").mockResolvedValue(dismissed);

@@ -107,8 +107,6 @@ const endOfStop = (nodeId: string): Promise<void> =>
     check(appStore.getState());
   });
 
-/** Whether the computer may have the message, though nothing has been heard of it. */
+/** Whether it was on its way to the computer, as far as was heard. */
 export const hasLeft = (delivery: CardDelivery | undefined): boolean =>
-  delivery?.state === "failed"
-    ? delivery.mayHaveRun === true
-    : delivery?.progress?.phase !== "preparing" && delivery?.progress?.phase !== "uploading";
+  delivery?.progress?.phase !== "preparing" && delivery?.progress?.phase !== "uploading";

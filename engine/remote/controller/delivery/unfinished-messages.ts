@@ -50,7 +50,7 @@ const restore = ({ deliveries, pending }: ControllerState, kept: KeptMessage): v
   const delivery = deliveries.delivery(id);
   // It has been under way all along.
   if (delivery.sent || delivery.result) return;
-  if (command) delivery.report({ phase: "submitting" });
+  if (command || kept.failure !== null) delivery.report({ phase: "submitting" });
   Object.assign(delivery, { sent: kept, command, isCancelled, isLeftOver: true });
   if (!command && !isCancelled) settleFailed(delivery, new Error(kept.failure ?? appClosed));
 };

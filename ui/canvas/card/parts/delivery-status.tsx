@@ -44,7 +44,7 @@ export const DeliveryStatus = ({ delivery, isAnnounced = false }: DeliveryStatus
           )}
         </p>
       )}
-      {state === "failed" && hasLeft(delivery) && (
+      {delivery.mayHaveRun && (
         <p role={isAnnounced ? "alert" : undefined}>
           {t(
             "请检查执行电脑的会话状态后再重试，避免重复发送。",
