@@ -64,6 +64,8 @@ class Journey {
   /** What became of the words to running turns. */
   readonly #told = new Map<string, Wish["state"]>();
   #spoken = 0;
+  /** What had run when somebody was told that it had not. */
+  readonly #lies: string[] = [];
   #calls: Promise<unknown>[] = [];
   #left = Promise.withResolvers<void>();
 
@@ -225,7 +227,8 @@ class Journey {
   }
 
   check(): void {
-    const timesRun = (text: string): number => this.scene.computer.ran.filter((ran) => ran.text === text).length;
+    expect(this.#lies).toEqual([]);
+    const timesRun = (text: string) => this.#timesRun(text);
     for (const { message, state, nodeId } of this.#wishes) {
       const ran = timesRun(message.content);
       if (state === "unconfirmed") expect(ran, `${message.content}, ${state}`).toBeLessThanOrEqual(1);
@@ -236,6 +239,10 @@ class Journey {
       if (state === "sent") expect(timesRun(text), text).toBe(1);
       else expect(timesRun(text), `${text}, ${state}`).toBeLessThanOrEqual(state === "failed" ? 0 : 1);
     }
+  }
+
+  #timesRun(text: string): number {
+    return this.scene.computer.ran.filter((ran) => ran.text === text).length;
   }
 
   get #isOnScreen(): boolean {
@@ -268,7 +275,12 @@ class Journey {
       else told({ state: wish.deliveryIds.length > 1 ? "failed" : "taken back" });
     });
     // Whoever has turned to another account is told nothing.
-    sending.catch((error: unknown) => error instanceof AccountChangedError || told({ state: failureState(error) }));
+    sending.catch((error: unknown) => {
+      if (error instanceof AccountChangedError) return;
+      const state = failureState(error);
+      if (state === "failed" && this.#timesRun(wish.message.content) > 0) this.#lies.push(wish.message.content);
+      told({ state });
+    });
   }
 
   /** A refusal is fine at any time. What was promised is held to. */
