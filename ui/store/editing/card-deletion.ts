@@ -27,7 +27,7 @@ export const deleteSubtree = async (nodeId: string): Promise<void> => {
   if (delivery && delivery.state !== "sent") {
     // No computer has made a card of it. While it is still on its way, it is stopped, not deleted.
     if (delivery.state === "sending") return;
-    removeUnlistedCard(nodeId, session);
+    removeUnlistedCard(nodeId, session, delivery.mayHaveRun);
     api.node.dismiss(nodeId).catch((error: unknown) => warnActionFailed("移除失败的消息", error));
     return;
   }

@@ -152,23 +152,25 @@ test("messages that were on their way when the app ended are so again, and what 
   expect(await computer.send(homeless)).toMatchObject({ cancelled: true });
 });
 
-test.each([new UnconfirmedError(), new AccountChangedError()])(
-  "a message that may still run or have run is not given back: %s",
-  async (failure) => {
-    const { calls, computer, placeholderId } = await sendTask();
-    const onReturned = vi.fn();
-    storeSession().onReturned.set(placeholderId, onReturned);
-    await calls.find("node.send").fail(failure);
-    expect(selected()?.delivery?.mayHaveRun).toBe(true);
-    expect(onReturned).not.toHaveBeenCalled();
+test.each([
+  ["stopped", new UnconfirmedError()],
+  ["removed", new AccountChangedError()],
+])("a message that may still run or have run is not given back, also when it is %s", async (how, failure) => {
+  const { calls, computer, placeholderId } = await sendTask();
+  const onReturned = vi.fn();
+  storeSession().onReturned.set(placeholderId, onReturned);
+  await calls.find("node.send").fail(failure);
+  expect(selected()?.delivery?.mayHaveRun).toBe(true);
+  expect(onReturned).not.toHaveBeenCalled();
+  if (how === "stopped") {
     const dismissed = { status: "cancelled", deliveryCancelled: true, mayHaveRun: true } as const;
     vi.spyOn(computer, "cancelDelivery").mockResolvedValue(dismissed);
     void cancelNode(placeholderId);
     await calls.find("node.cancel").answer();
-    expect(onReturned.mock.calls).toEqual([[true, true]]);
-    expect(nodeIds()).toEqual(["tides", "moon"]);
-  },
-);
+  } else await deleteSubtree(placeholderId);
+  expect(onReturned.mock.calls).toEqual([[true, true]]);
+  expect(nodeIds()).toEqual(["tides", "moon"]);
+});
 
 test("a stop takes the message back, or ends the card that has come of it", async () => {
   const { calls, placeholderId } = await sendTask();
