@@ -1,5 +1,5 @@
--- A restart of the computer's app ends the commands of its earlier run. One that it had begun with may have been done, and
--- its sender must be able to tell it from those that it never took.
+-- A restart of the computer's app ends the commands of its earlier run. A message that it had begun with may have been
+-- carried out, and its sender must be able to tell it from those that were never taken.
 create or replace function public.remote_agent_heartbeat(
   device uuid, device_name text, session_epoch uuid, accepting boolean, view jsonb
 ) returns void
@@ -15,7 +15,7 @@ begin
 
   update public.remote_agent_commands
   set state = 'expired',
-      error = case when state = 'running' then
+      error = case when state = 'running' and payload ->> 'action' in ('start', 'send', 'steer', 'queue') then
         '电脑上的 App 已重启，可能已执行但没有回报结果。请到电脑上查看'
         ' / The app on the computer was restarted and may have carried this out before. Look on the computer.'
       end
