@@ -86,13 +86,18 @@ test("a staged deletion touches no card, and ends by an undo or by itself", asyn
     model: "m",
     providerId: "p",
   });
+  expect(await stager.undo(token, "below")).toEqual({ subtreeStillExists: true });
+
+  await stager.stage("below", token);
+  await repository.deleteSubtree("other leaf");
   expect(await stager.undo(token, "below")).toEqual({ subtreeStillExists: false });
 
   await stager.stage("leaf", token);
   await vi.advanceTimersByTimeAsync(stagedDeleteRestoreMs);
   await expect(stager.finalize("leaf", token)).rejects.toThrow("这次删除已失效，方框已恢复");
-  expect(await cardIds()).toHaveLength(5);
+  expect(await cardIds()).toHaveLength(4);
   expect(told.filter(([name]) => name === "end")).toEqual([
+    ["end", token, true],
     ["end", token, true],
     ["end", token, true],
     ["end", token, true],

@@ -74,7 +74,7 @@ export class DeletionStager {
     });
   }
 
-  /** Calls a staged deletion off. Tells whether the interface can show the cards again as they were. */
+  /** Calls a staged deletion off. Tells whether the cards are all still there. Others may have joined them. */
   undo(token: string, rootNodeId: string): Promise<{ readonly subtreeStillExists: boolean }> {
     return this.#enqueue(token, async () => {
       const { repository } = this.#services;
@@ -86,8 +86,7 @@ export class DeletionStager {
       if (deletion.rootNodeId !== rootNodeId) throw createError(workspaceFailures.notToBeUndone);
       this.#endStaging(token, deletion, true);
       const present = new Set(await repository.subtreeIds(rootNodeId));
-      const { nodeIds } = deletion;
-      return { subtreeStillExists: present.size === nodeIds.length && nodeIds.every((id) => present.has(id)) };
+      return { subtreeStillExists: deletion.nodeIds.every((id) => present.has(id)) };
     });
   }
 
