@@ -10,7 +10,7 @@ export const returnDraft = (key: string, { text, attachments }: Draft): void => 
 };
 
 /**
- * For a message to a computer that does not get there, see `SendArguments`. It can still be read on its card, so it comes
+ * For a message to a computer that does not get there, see `SendArguments`. As long as it can be read on its card, it comes
  * back only where nothing else has been begun. With the card goes the place of what was written below it.
  */
 export const returnOf = (key: string, draft: Draft, onBack: (canvasId: string) => void = () => undefined) => {
@@ -18,11 +18,11 @@ export const returnOf = (key: string, draft: Draft, onBack: (canvasId: string) =
   return (sent: SendResult | null, isCardGone: boolean, mayHaveRun = false): void => {
     if (!sent) return;
     const home = sent.parentId === null ? draftKey(sent.canvasId, null) : key;
-    if (!hasReturned && !mayHaveRun && !hasContent(draftAt(home))) {
+    if (!hasReturned && !mayHaveRun && (isCardGone || !hasContent(draftAt(home)))) {
       returnDraft(home, draft);
       onBack(sent.canvasId);
+      hasReturned = true;
     }
-    hasReturned = true;
     if (isCardGone) joinDrafts(draftKey(sent.canvasId, sent.nodeId), home);
   };
 };
