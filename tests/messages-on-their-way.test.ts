@@ -108,3 +108,21 @@ test("a message queued at the mouth of a tunnel runs once, and does not come bac
   await page.locator(".composer-queue").waitFor({ state: "detached" });
   expect([await field.inputValue(), (await messages()).split("Deploy the release").length - 1]).toEqual(["", 1]);
 });
+
+test("a message that waits below a card is called off with that card, and is in its field after an undo", async () => {
+  const { computer, phone, page, button, field, answer } = await openAgent(world, "Codex", { screen: "wide" });
+  page.setDefaultTimeout(15_000);
+  await field.fill("Look around");
+  await button("Send").click();
+  await answer.getByText("Your message is now in").waitFor();
+  await expect.poll(async () => (await phone.workspace())[0]?.cards).toHaveLength(1);
+  computer.misbehave({ isFrozen: true });
+  await field.fill("Deploy the release");
+  await button("Send").click();
+  await answer.getByText("Waiting for computer to receive").first().waitFor();
+  await button("Delete this card and all its branches").and(page.locator(":enabled")).click();
+  const withdrawals = () => world.network.faults.received({ path: "remote_agent_withdraw" });
+  await expect.poll(() => withdrawals().map(({ status }) => status)).toContain(200);
+  await page.getByRole("button", { name: "Undo" }).last().click();
+  await expect.poll(() => field.inputValue()).toBe("Deploy the release");
+});

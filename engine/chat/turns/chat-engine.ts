@@ -44,7 +44,7 @@ export class ChatEngine implements DeletionTurns {
     try {
       endLease = await beginBackgroundLease(platform);
       trace.mark("background_ready");
-      const message = await createCard(request, this.#services, trace, (nodeId) => this.#isAwaitingDeletion(nodeId));
+      const message = await createCard(request, this.#services, trace, (nodeId) => this.isAwaitingDeletion(nodeId));
       const turn = new RunningTurn(message, trace, endLease, this.#services, this.#partialSaves);
       const nodeId = message.card.id;
       this.#turns.set(nodeId, turn);
@@ -81,7 +81,7 @@ export class ChatEngine implements DeletionTurns {
   }
 
   async updateManualContent(nodeId: string, text: string): Promise<NodeView> {
-    if (await this.#isAwaitingDeletion(nodeId)) throw new Error(awaitingDeletionMessage);
+    if (await this.isAwaitingDeletion(nodeId)) throw new Error(awaitingDeletionMessage);
     return this.#services.repo.updateManualNodeContent(nodeId, text);
   }
 
@@ -106,6 +106,12 @@ export class ChatEngine implements DeletionTurns {
   cancelStagedDelete(stageId: string, restored: boolean): void {
     this.#stagedCards.delete(stageId);
     this.#services.memory.cancelStagedNodeDelete(stageId, restored);
+  }
+
+  /** A card waits for its deletion with any of the cards above it. */
+  async isAwaitingDeletion(nodeId: string): Promise<boolean> {
+    const path = await this.#services.repo.ancestorIds(nodeId);
+    return path.some((id) => this.#isStaged(id));
   }
 
   async #run(turn: RunningTurn): Promise<void> {
@@ -235,12 +241,6 @@ export class ChatEngine implements DeletionTurns {
 
   #isStaged(nodeId: string): boolean {
     return [...this.#stagedCards.values()].some((cards) => cards.has(nodeId));
-  }
-
-  /** A card waits for its deletion with any of the cards above it. */
-  async #isAwaitingDeletion(nodeId: string): Promise<boolean> {
-    const path = await this.#services.repo.ancestorIds(nodeId);
-    return path.some((id) => this.#isStaged(id));
   }
 }
 

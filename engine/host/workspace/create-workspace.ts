@@ -110,7 +110,7 @@ const createServices = async (shared: SharedServices, { repo, owner }: AccountRe
     relay,
     userId: () => auth.sessionUserId(),
     getNode: (nodeId) => repo.getNode(nodeId),
-    isDeleted: (id) => repo.isDeleted(id),
+    isDeleted: async (id) => (await repo.isDeleted(id)) || (await chat.isAwaitingDeletion(id)),
     sync: () => sync.syncNow(true),
     publishCanvas: (canvasId) => sync.publishRemoteStartCanvas(canvasId),
     onDeliveryProgress: (event) => events.emit("remoteDeliveryProgress", event),

@@ -10,7 +10,7 @@ export interface AgentServices {
   userId(): Promise<string | null>;
   /** A card that is on this phone. */
   getNode(nodeId: string): Promise<AgentCard | undefined>;
-  /** Whether a card or canvas was deleted, here or on another device. */
+  /** Whether a card or canvas was deleted, here or on another device, also while that can still be undone. */
   isDeleted(id: string): Promise<boolean>;
   /** Brings what the computers have written into the cloud. */
   sync(): Promise<unknown>;
