@@ -14,15 +14,21 @@ const markPlatform = ({ name, native }: Platform): void => {
     ?.setAttribute("content", "width=device-width, initial-scale=1.0, maximum-scale=1.0, viewport-fit=cover");
 };
 
-/** Chromium takes any focus that a script gives for that of the keys until a touch has given one. */
-const markFirstKey = (): void => {
-  const mark = (): void => void document.documentElement.toggleAttribute("data-keys", true);
-  window.addEventListener("keydown", mark, { capture: true, once: true });
+/**
+ * A focus that a script gives has a ring in Chromium also for whoever taps: until a touch has given one, and again once
+ * something has been typed on the screen. Writing is no sign of somebody who finds the way by keys.
+ */
+const markPointer = (): void => {
+  const mark = (isInUse: boolean): void => void document.documentElement.toggleAttribute("data-pointer", isInUse);
+  const isWriting = ({ key, target }: KeyboardEvent): boolean =>
+    key !== "Tab" && key !== "Escape" && target instanceof Element && target.matches(":read-write");
+  window.addEventListener("pointerdown", () => mark(true), { capture: true });
+  window.addEventListener("keydown", (event) => isWriting(event) || mark(false), { capture: true });
 };
 
 startLanguage();
 markPlatform(currentPlatform);
-markFirstKey();
+markPointer();
 
 // Nothing is shown until the backend has let this version in. Asked now, it answers while the app starts. A failure is not
 // kept: whoever needs the answer asks again.
