@@ -13,6 +13,7 @@ import {
   removeQueuedInput,
 } from "./live-input.ts";
 import { useLiveInputStore } from "./live-input-store.ts";
+import { isUnlisted } from "./lost-inputs.ts";
 
 interface LiveInputQueueProps {
   readonly engine: LiveInputEngine;
@@ -38,16 +39,25 @@ export const LiveInputQueue = ({ engine, describe, canJoin = () => true }: LiveI
   const isAllowed = useAppStore((state) => isLiveInputAllowed(state, target));
   const key = useAppStore(currentDraftKey);
   const onTheirWay = useLiveInputStore((state) => state.onTheirWay);
+  const queued = useLiveInputStore((state) => state.queued);
   const busy = useLiveInputStore((state) => state.busy);
   const removedIds = useLiveInputStore((state) => state.removedIds);
   if (nodeId === null || !target) return null;
 
   // They go along when the agent goes on, as what is being written does.
-  const unlisted = onTheirWay.filter((input) => input.key === key && !isListed(input, target.waiting, engine));
+  const unlisted = [
+    ...onTheirWay.filter((input) => !isListed(input, target.waiting, engine)),
+    // Gone from here until the computer's next report, a message would seem lost.
+    ...queued.flatMap((input) =>
+      isUnlisted(input, target.waiting) ? { ...input, ...input.draft, text: input.text, mode: "queue" as const } : [],
+    ),
+  ].filter((input) => input.key === key);
   const items = composerQueueItems(
     target.waiting.filter(({ id }) => !removedIds.has(id)),
-    unlisted.map(({ attachments, ...input }) => ({
-      ...input,
+    unlisted.map(({ id, text, mode, attachments }) => ({
+      id,
+      text,
+      mode,
       imageNames: attachments.map(({ name }) => name),
     })),
     engine,

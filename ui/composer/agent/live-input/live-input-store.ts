@@ -42,13 +42,15 @@ export interface LiveInputOnItsWay extends LiveInput {
 export interface QueuedInput extends Pick<LiveInput, "id" | "text"> {
   /** As it was written. */
   readonly draft: Draft;
+  /** The `draftKey` of the place where that was. */
+  readonly key: string;
   readonly canvasId: string | null;
   readonly deviceId: string;
   /** The run of the computer's app that has it. */
   readonly epoch: string;
   /** The ids of cards that are none of its own. */
   readonly cardsBefore: ReadonlySet<string>;
-  /** Before this moment its computer may not list it yet. */
+  /** Before this moment its computer may not list it yet. 0 once it has. */
   readonly listedFrom: number;
 }
 

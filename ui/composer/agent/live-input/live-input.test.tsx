@@ -109,6 +109,16 @@ test("after a restart of the computer's app, only what still waited there comes 
   expect(field().value).toBe("Paint\nMop");
 });
 
+test("a message that its computer has taken shows also until that has listed it, and can be called off", async () => {
+  const { calls, computer } = await openTask();
+  await say("Sweep");
+  await after(() => calls.find("codex.liveInput").answer(), 0);
+  expect(rows()).toEqual([expect.stringContaining("Sweep")]);
+  await calls.release();
+  await after(() => fireEvent.click(screen.getByRole("button", { name: "Cancel" })), 0);
+  expect([rows(), computer.report().flatMap(({ pendingInputs = [] }) => pendingInputs)]).toEqual([[], []]);
+});
+
 test("what its computer goes on listing is shown again, though it was called off", async () => {
   const { calls, computer } = await openTask();
   await calls.release();

@@ -154,7 +154,13 @@ const isSameInput = (one: LiveInput, other: LiveInput): boolean =>
 /** Lets a waiting message join the running turn. */
 export const appendQueuedInput = (engine: LiveInputEngine, nodeId: string, inputId: string): Promise<void> =>
   changeQueuedInput({ id: inputId, with: "append" }, async () => {
-    if ((await engine.append(nodeId, inputId)) !== "queued") return null;
+    if ((await engine.append(nodeId, inputId)) !== "queued") {
+      // The agent may hear it before its computer has ever listed it.
+      liveInputStore.setState(({ queued }) => ({
+        queued: queued.map((input) => (input.id === inputId ? { ...input, listedFrom: 0 } : input)),
+      }));
+      return null;
+    }
     return pickText(
       "当前轮次正在准备或处理另一条追加；这条消息仍在队列中，等待下一轮。",
       "The current turn is starting or processing another append. This message remains queued for the next turn.",

@@ -1,6 +1,7 @@
 import { pickText } from "#engine/language/language-store.ts";
-import type { RemoteCanvas, RemoteDevice } from "#engine/remote/devices/device-records.ts";
+import type { PendingInput, RemoteCanvas, RemoteDevice } from "#engine/remote/devices/device-records.ts";
 import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
+import type { Card } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
 import type { Draft } from "../../draft/composer-mode.ts";
 import { returnDraft } from "../../draft/returned-drafts.ts";
@@ -12,15 +13,26 @@ import { type LiveInput, listLagMs, liveInputStore, type QueuedInput } from "./l
  * called when the message waits on its computer.
  */
 export const noteQueued = ({ id, text }: LiveInput, draft: Draft): (() => void) => {
-  const { currentCanvasId: canvasId, nodes } = appStore.getState();
+  const state = appStore.getState();
+  const { currentCanvasId: canvasId, nodes } = state;
+  const key = currentDraftKey(state);
   const { device } = agentTargetStore.getState().target ?? {};
   return () => {
     if (!device) return;
-    const about = { id, text, draft, canvasId, deviceId: device.id, epoch: device.epoch };
+    const about = { id, text, draft, key, canvasId, deviceId: device.id, epoch: device.epoch };
     const input = { ...about, cardsBefore: new Set(nodes.keys()), listedFrom: Date.now() + listLagMs };
     liveInputStore.setState(({ queued }) => ({ queued: [...queued, input] }));
   };
 };
+
+/** Whether the computer has it, but has neither listed it yet nor begun with it. */
+export const isUnlisted = (input: QueuedInput, waiting: readonly PendingInput[]): boolean =>
+  input.listedFrom > 0 &&
+  !waiting.some(({ id, text }) => id === input.id || text === input.text) &&
+  !hasRun(input, [...appStore.getState().nodes.values()]);
+
+const hasRun = ({ cardsBefore, text }: QueuedInput, cards: readonly Pick<Card, "id" | "userMessage">[]): boolean =>
+  cards.some(({ id, userMessage }) => !cardsBefore.has(id) && userMessage.startsWith(text));
 
 /**
  * What a computer no longer lists has become a card, has joined a turn or was called off. If its app was restarted in the
@@ -44,8 +56,7 @@ export const returnLostInputs = (device: RemoteDevice, { id: canvasId, turns }: 
       return [{ ...input, id: item.id, epoch, cardsBefore: others, listedFrom: 0 }];
     }
     if (Date.now() < listedFrom) return [input];
-    const hasRun = cards.some(({ id, userMessage }) => !cardsBefore.has(id) && userMessage.startsWith(text));
-    if (input.epoch !== epoch && !hasRun) lost.push(input);
+    if (input.epoch !== epoch && !hasRun(input, cards)) lost.push(input);
     return [];
   });
   liveInputStore.setState({ queued: left });
