@@ -254,6 +254,10 @@ test("on a small phone neither the tab of the list nor a banner takes a press me
   expect(await pressed()).not.toContain("mobile-menu-button");
   await button(page, "Close").tap();
   await expectOpen(page);
+  await card(page, "first").getByText("Tides first").last().tap();
+  await expectOpen(page, "detail");
+  expect(await ring()).toBe("none");
+  await pressBack(page);
 
   await openStaleLink(page);
   await button(page, "Dismiss message").waitFor();

@@ -2,6 +2,8 @@
 const gap = 8;
 /** The button that clears them all, and the first words of one. */
 const leastHeight = 60;
+/** The dialogs that lie over a banner. */
+const overBanner = '[data-level="command"], [data-level="viewer"]';
 
 /**
  * Keeps the notices off what must be pressed in dialogs, until the returned function is called: they lie above a dialog
@@ -10,11 +12,15 @@ const leastHeight = 60;
 export const keepControlsClear = (notices: HTMLElement): (() => void) => {
   const status = document.querySelector<HTMLElement>(".status-stack");
   const place = (hasOpened: boolean): void => {
-    const taken = [...document.querySelectorAll("dialog[open]:not(.in-place), .side-chat")].flatMap(controlsOf);
-    if (status) taken.push(placeStack(status, taken, status.offsetHeight));
+    const dialogs = [...document.querySelectorAll("dialog[open]:not(.in-place), .side-chat")];
+    const underBanner = dialogs.filter((dialog) => !dialog.closest(overBanner));
+    const taken = dialogs.flatMap(controlsOf);
+    if (status) taken.push(placeStack(status, underBanner.flatMap(controlsOf), status.offsetHeight));
     placeStack(notices, taken, leastHeight);
     const banner = status?.querySelector(".status-banner");
-    const lists = document.querySelectorAll<HTMLElement>(".panel-layer .panel-body, .is-drawer .canvas-list");
+    const lists = document.querySelectorAll<HTMLElement>(
+      `.panel-layer:not(${overBanner}) .panel-body, .is-drawer .canvas-list`,
+    );
     for (const list of lists) beginBelow(banner?.parentElement?.getBoundingClientRect().bottom ?? 0, list, hasOpened);
   };
   const { parentElement: frame } = notices;
