@@ -37,8 +37,8 @@ test("a question that ended while the app was closed is unanswered and read, unl
   const questionActivity = { status: "pending", updatedAt: 1, questions: [{ question: "From where?" }] } as const;
   const nodes = ["ended", "asleep", "awake"].map((id) => sampleNode({ id, canvasId: "sea" }));
   const { repository, computer } = await openHeldEngine({ ...twoCanvases, nodes });
-  const asked = (id: string, nodeId: string) => ({
-    notice: { ...({ id, nodeId, canvasId: "sea", kind: "input", receivedAt: 1 } as const), questionActivity },
+  const asked = (id: string, nodeId: string, receivedAt = 1) => ({
+    notice: { ...({ id, nodeId, canvasId: "sea", kind: "input", receivedAt } as const), questionActivity },
   });
   await repository.setSettings({
     conversationInbox: {
@@ -46,6 +46,8 @@ test("a question that ended while the app was closed is unanswered and read, unl
       b: asked("b", "asleep"),
       c: asked("c", "awake"),
       d: asked("d", "awake"),
+      // Pushed so quickly that the computer has not listed it yet.
+      e: asked("e", "awake", Date.now()),
     },
   });
   await init();
@@ -67,17 +69,24 @@ test("a question that ended while the app was closed is unanswered and read, unl
       .getState()
       .items.flatMap(({ id, kind, read = false, questionActivity: activity }) =>
         kind === "input" ? `${id} ${activity?.status} ${read ? "read" : "unread"}` : [],
-      );
+      )
+      .sort();
 
   await refreshRemoteActivity();
   log.update();
-  expect(listed()).toEqual(["a pending unread", "b pending unread", "c pending unread", "d pending unread"]);
+  expect(listed()).toEqual(["a", "b", "c", "d", "e"].map((id) => `${id} pending unread`));
   questionStore.setState({ isListed: true });
   log.update();
   await nextTask();
   log.update();
   await vi.waitFor(() =>
-    expect(listed()).toEqual(["a unanswered read", "b pending unread", "c unanswered read", "d pending unread"]),
+    expect(listed()).toEqual([
+      "a unanswered read",
+      "b pending unread",
+      "c unanswered read",
+      "d pending unread",
+      "e pending unread",
+    ]),
   );
 });
 

@@ -20,6 +20,9 @@ import { storeSession } from "#ui/store/store-session.ts";
 import { questionStore } from "../../questions/state/question-store.ts";
 import { markNoticesRead } from "./notice-actions.ts";
 
+/** A question may be pushed to the phone sooner than the list that its computer is asked for tells of it. */
+const listLagMs = 10_000;
+
 /** What agents have asked since the account came on screen: what was announced, and what has ended since. */
 export class QuestionLog {
   readonly #announced = new Set<string>();
@@ -55,7 +58,8 @@ export class QuestionLog {
     for (const item of activityInboxStore.getState().items.filter(isQuestion)) {
       const isLeft = isUnlisted(item, state);
       const hasEnded = isLeft && (hasCardEnded(item, state) || this.#givenUp.has(item.id));
-      if (isLeft && !hasEnded && state.remoteActivitySummaries.has(item.nodeId)) void this.#askComputer(item);
+      const mayBeGivenUp = state.remoteActivitySummaries.has(item.nodeId) && Date.now() - item.receivedAt > listLagMs;
+      if (isLeft && !hasEnded && mayBeGivenUp) void this.#askComputer(item);
       if (hasEnded) activityInboxStore.receive({ ...item, questionActivity: unansweredActivity(item, state) });
       if (hasEnded || isStopped(item, state)) ended.push(item.id);
     }
