@@ -5,6 +5,7 @@ import { useMinutes } from "#ui/shared/use-minutes.ts";
 import { useActivityCounts } from "#ui/store/activity/activity-counts.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { usePendingDeleteFilter } from "#ui/store/cards/pending-delete-filter.ts";
+import { useSyncStatus } from "../account/use-sync-status.ts";
 import { useGeneratingCanvasIds } from "../cards/use-generating-cards.ts";
 import { CanvasListCard } from "./canvas-list-card.tsx";
 import "./canvas-list.css";
@@ -20,7 +21,6 @@ const firstScreenful = 24;
 
 /** Hands each card plain values, so that of hundreds only those render whose look has changed. */
 export const CanvasList = ({ locked = false, onLeave }: CanvasListProps) => {
-  const { t } = useLanguage();
   const canvases = useAppStore((state) => state.canvases);
   const currentCanvasId = useAppStore((state) => state.currentCanvasId);
   const unreadIds = useUnreadCanvasIds();
@@ -31,14 +31,7 @@ export const CanvasList = ({ locked = false, onLeave }: CanvasListProps) => {
   // The workspace is painted with as many as a tall window shows. The others follow unseen.
   const count = useDeferredValue(Number.POSITIVE_INFINITY, firstScreenful);
 
-  if (canvases.length === 0) {
-    return (
-      <div className="canvas-list canvas-list-empty">
-        <p>{t("还没有画布", "No canvases yet")}</p>
-        <p>{t("点右上角 + 新建,或直接在下方发消息", "Use + above, or send a message below")}</p>
-      </div>
-    );
-  }
+  if (canvases.length === 0) return <EmptyCanvasList />;
   return (
     <ul className="canvas-list">
       {canvases.slice(0, count).map(({ id, title, updatedAt }) => (
@@ -58,6 +51,18 @@ export const CanvasList = ({ locked = false, onLeave }: CanvasListProps) => {
         />
       ))}
     </ul>
+  );
+};
+
+/** On a new phone with a bad line, it takes a while until it is known whether there are any. */
+const EmptyCanvasList = () => {
+  const { t } = useLanguage();
+  const isSynced = useSyncStatus()?.lastSyncAt !== null;
+  return (
+    <div className="canvas-list canvas-list-empty">
+      <p>{isSynced ? t("还没有画布", "No canvases yet") : t("画布尚未同步", "Your canvases are not synced yet")}</p>
+      <p>{t("点右上角 + 新建,或直接在下方发消息", "Use + above, or send a message below")}</p>
+    </div>
   );
 };
 
