@@ -16,19 +16,33 @@ const markPlatform = ({ name, native }: Platform): void => {
 
 /**
  * A focus that a script gives has a ring in Chromium also for whoever taps: until a touch has given one, and again once
- * something has been typed on the screen. Writing is no sign of somebody who finds the way by keys.
+ * something has been typed on the screen. So the element is marked. On the page's root, the mark would have all styles
+ * computed anew each time.
  */
-const markPointer = (): void => {
-  const mark = (isInUse: boolean): void => void document.documentElement.toggleAttribute("data-pointer", isInUse);
+const markTappedFocus = (): void => {
+  let isTapping = false;
+  const mark = (element: unknown): void => {
+    if (element instanceof Element) element.toggleAttribute("data-tapped", isTapping);
+  };
+  /** Writing is no sign of somebody who finds the way by keys. */
   const isWriting = ({ key, target }: KeyboardEvent): boolean =>
     key !== "Tab" && key !== "Escape" && target instanceof Element && target.matches(":read-write");
-  window.addEventListener("pointerdown", () => mark(true), { capture: true });
-  window.addEventListener("keydown", (event) => isWriting(event) || mark(false), { capture: true });
+  const listen = <Name extends keyof WindowEventMap>(name: Name, hear: (event: WindowEventMap[Name]) => void): void =>
+    window.addEventListener(name, hear, { capture: true });
+  listen("focus", ({ target }) => mark(target));
+  listen("pointerdown", () => {
+    isTapping = true;
+  });
+  listen("keydown", (event) => {
+    if (isWriting(event)) return;
+    isTapping = false;
+    mark(document.activeElement);
+  });
 };
 
 startLanguage();
 markPlatform(currentPlatform);
-markPointer();
+markTappedFocus();
 
 // Nothing is shown until the backend has let this version in. Asked now, it answers while the app starts. A failure is not
 // kept: whoever needs the answer asks again.
