@@ -40,6 +40,6 @@ test.each([
   await answer.getByText("The disk is full").waitFor();
   expect(await phone.accessibilityFaults()).toEqual([]);
   computer.behave();
-  await button("Cancel unconfirmed delivery").click();
+  await button("Dismiss failed send").click();
   await expect.poll(() => message.inputValue()).toBe("Sweep the deck");
 });

@@ -231,11 +231,17 @@ test("an undo whose upload breaks off halfway keeps its cards", async () => {
   for (const device of [desk, phone]) expect(await cardIds(device)).toEqual(["reply", "root"]);
 });
 
-test("a canvas outlives the last card of a phone that could not hear of others", async () => {
+test.each([
+  ["could not hear of others", 0],
+  ["has slept", 600_000],
+])("a canvas outlives the last card of a phone that %s", async (_, sleptMs) => {
   const { account, desk, phone, syncBoth } = await openTwoDevices();
   await account.insert("nodes", cardRow("written elsewhere"));
-  cloud.network.faults.add({ match: {}, times: 1, drop: "before" });
-  expect(await phone.engine.syncNow(true)).toMatchObject({ error: expect.any(String) });
+  if (sleptMs > 0) vi.setSystemTime(Date.now() + sleptMs);
+  else {
+    cloud.network.faults.add({ match: {}, times: 1, drop: "before" });
+    expect(await phone.engine.syncNow(true)).toMatchObject({ error: expect.any(String) });
+  }
   await phone.workspace.repository.deleteSubtree("root", true);
   phone.engine.resetStatus();
   await syncBoth();

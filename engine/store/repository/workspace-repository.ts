@@ -31,6 +31,9 @@ import * as providers from "./provider-operations.ts";
 import * as settings from "./settings-operations.ts";
 import type { StateStorage } from "./state-storage.ts";
 
+/** Sync looks several times in this time, unless the phone sleeps. */
+const upToDateMs = 60_000;
+
 /**
  * The single owner of one account's workspace. Changes run one after the other: each sees all that came before it, and is
  * saved before it counts. One that fails changes nothing, in memory or on disk.
@@ -50,8 +53,8 @@ export class WorkspaceRepository {
   /** Cards begun since the start. The turns of those that still wait for their answers run on this device. */
   readonly #runningCards = new Set<string>();
 
-  /** Whether the last full sync was through. Until then, canvases may have cards that are not here. */
-  #isCaughtUp = false;
+  /** When the last full sync was through, by this device's clock. Canvases may have got cards since that are not here. */
+  #caughtUpAt = Number.NEGATIVE_INFINITY;
 
   private constructor(state: WorkspaceState, stored: WorkspaceState, storage: StateStorage, vault: KeyVault) {
     this.#state = state;
@@ -387,18 +390,18 @@ export class WorkspaceRepository {
         ),
       );
     });
-    this.#isCaughtUp = true;
+    this.#caughtUpAt = Date.now();
     return merge;
   }
 
   /** A full sync did not get through. */
   fallBehind(): void {
-    this.#isCaughtUp = false;
+    this.#caughtUpAt = Number.NEGATIVE_INFINITY;
   }
 
   /** A workspace without an account has no cards elsewhere. */
   #knowsAllCards(): boolean {
-    return this.#isCaughtUp || this.#state.boundUserId === null;
+    return Math.abs(Date.now() - this.#caughtUpAt) < upToDateMs || this.#state.boundUserId === null;
   }
 
   #update(change: (state: WorkspaceState) => WorkspaceState): Promise<void> {
