@@ -60,13 +60,13 @@ export const returnLostInputs = (device: RemoteDevice, { id: canvasId, turns }: 
     return [];
   });
   liveInputStore.setState({ queued: left });
-  if (lost.length === 0) return;
+  const [first] = lost;
+  if (!first) return;
   // Each is put in front of what is there.
-  const key = currentDraftKey(state);
-  for (const { draft } of lost.toReversed()) returnDraft(key, draft);
+  for (const { key, draft } of lost.toReversed()) returnDraft(key, draft);
   const text = pickText(
     "电脑上的 App 已重启，未执行的排队消息已放回输入框。",
     "The app on the computer was restarted. The messages that waited there are back in the field.",
   );
-  liveInputStore.setState({ notice: { key, text } });
+  liveInputStore.setState({ notice: { key: first.key, text } });
 };
