@@ -11,6 +11,7 @@ import { init } from "../canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "../canvases/open-canvas.ts";
 import { deleteSubtree } from "../editing/card-deletion.ts";
 import { savePosition } from "../editing/card-geometry.ts";
+import { undoCanvasAction } from "../editing/undo-canvas-action.ts";
 import { writeOpenDetail } from "../local-memory.ts";
 import { storeSession } from "../store-session.ts";
 import { adoptRemoteQueuedTurns } from "../streaming/remote-turns.ts";
@@ -170,6 +171,19 @@ test.each([
   } else await deleteSubtree(placeholderId);
   expect(onReturned.mock.calls).toEqual([[true, true]]);
   expect(nodeIds()).toEqual(["tides", "moon"]);
+});
+
+test.each([
+  ["is called off", "moon"],
+  ["has become a card", "agent 1"],
+])("after the undo of a deletion under which a message %s, the view is at %s", async (how, expected) => {
+  const { calls, computer, placeholderId } = await sendTask();
+  if (how === "is called off") vi.spyOn(computer, "send").mockResolvedValue({ nodeId: placeholderId, cancelled: true });
+  await deleteSubtree("moon");
+  expect(state().selectedNodeId).toBe("tides");
+  await calls.find("node.send").answer();
+  await undoCanvasAction();
+  expect(state().selectedNodeId).toBe(expected);
 });
 
 test("a stop takes the message back, or ends the card that has come of it", async () => {
