@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { FaultRule } from "#emulators/network/faults.ts";
 import { sampleCanvas, sampleNode } from "#engine/store/testing/sample-records.ts";
-import { type Cloud, openAccount, openCloud } from "./testing/cloud-account.ts";
+import { type Cloud, type CloudAccount, openAccount, openCloud } from "./testing/cloud-account.ts";
 import { textAttachment } from "./testing/memory-files.ts";
 import { openSyncDevice, type SyncDevice } from "./testing/sync-device.ts";
 
@@ -231,21 +231,39 @@ test("an undo whose upload breaks off halfway keeps its cards", async () => {
   for (const device of [desk, phone]) expect(await cardIds(device)).toEqual(["reply", "root"]);
 });
 
-test.each([
-  ["could not hear of others", 0],
-  ["has slept", 600_000],
-])("a canvas outlives the last card of a phone that %s", async (_, sleptMs) => {
+test.each<[string, (phone: SyncDevice, account: CloudAccount) => Promise<unknown>]>([
+  [
+    "could not hear of others",
+    async ({ engine }) => {
+      cloud.network.faults.add({ match: {}, times: 1, drop: "before" });
+      expect(await engine.syncNow(true)).toMatchObject({ error: expect.any(String) });
+    },
+  ],
+  ["has slept", async () => vi.setSystemTime(Date.now() + 600_000)],
+  [
+    "slept while it asked for them",
+    async ({ engine }, account) => {
+      await account.insert("memories", { ...memoryRow, id: "new" });
+      const sleep = () => vi.setSystemTime(Date.now() + 600_000);
+      cloud.network.faults.add({ match: { path: "/memories" }, times: 1, before: async () => void sleep() });
+      expect(await engine.syncNow(true)).toMatchObject({ pulledChanges: true, error: null });
+    },
+  ],
+  [
+    "has heard of a reply to a card that is still to come",
+    async ({ engine }, account) => {
+      await account.insert("nodes", { ...cardRow("reply elsewhere"), parent_id: "written elsewhere" });
+      expect(await engine.syncNow(true)).toMatchObject({ pendingReason: "missing-records" });
+    },
+  ],
+])("a canvas outlives the last card of a phone that %s", async (_, fallBehind) => {
   const { account, desk, phone, syncBoth } = await openTwoDevices();
+  await fallBehind(phone, account);
   await account.insert("nodes", cardRow("written elsewhere"));
-  if (sleptMs > 0) vi.setSystemTime(Date.now() + sleptMs);
-  else {
-    cloud.network.faults.add({ match: {}, times: 1, drop: "before" });
-    expect(await phone.engine.syncNow(true)).toMatchObject({ error: expect.any(String) });
-  }
   await phone.workspace.repository.deleteSubtree("root", true);
   phone.engine.resetStatus();
   await syncBoth();
-  for (const device of [desk, phone]) expect(await cardIds(device)).toEqual(["written elsewhere"]);
+  for (const device of [desk, phone]) expect(await cardIds(device)).toContain("written elsewhere");
 });
 
 test("a key comes back with the endpoint that it belongs to", async () => {

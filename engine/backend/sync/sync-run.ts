@@ -111,6 +111,7 @@ const takeInCloud = async (run: SyncRun, previous: SyncPass | null): Promise<Clo
 const pullAndMerge = async (run: SyncRun, previous: SyncPass | null): Promise<CloudMergeResult | null> => {
   const { session, revisions } = run;
   const { client, userId } = session;
+  const askedAt = Date.now();
   run.enter("read-revisions");
   // Read first: what is written during the pull must look new to the next one.
   const current = await revisions.read(client, userId);
@@ -127,7 +128,7 @@ const pullAndMerge = async (run: SyncRun, previous: SyncPass | null): Promise<Cl
   const { repo } = session;
   const attachments = await repo.allAttachmentRefs();
   const canvases = await repo.listCanvases();
-  const merge = await mergeWithNotices(run, snapshot);
+  const merge = await mergeWithNotices(run, snapshot, askedAt);
   session.arrivedCards.clear();
   if (merge.unresolvedNodes === 0) revisions.commit(userId, current, tables === null);
   else if (tables === null) revisions.setMissing(current, merge.unresolvedNodes);
@@ -137,13 +138,13 @@ const pullAndMerge = async (run: SyncRun, previous: SyncPass | null): Promise<Cl
   return merge;
 };
 
-const mergeWithNotices = async (run: SyncRun, snapshot: CloudSnapshot): Promise<CloudMergeResult> => {
+const mergeWithNotices = async (run: SyncRun, snapshot: CloudSnapshot, askedAt: number): Promise<CloudMergeResult> => {
   const { repo, userId, signal } = run.session;
   const before = await repo.read((state) => state);
   const buildNotices = collectCompletionNotices(snapshot.nodes, cardFinder(before), run.noticesSince);
   let merge: CloudMergeResult | undefined;
   try {
-    merge = await repo.applyCloudSnapshot(snapshot, userId, signal);
+    merge = await repo.applyCloudSnapshot(snapshot, userId, signal, askedAt);
     return merge;
   } finally {
     // A large merge that ends halfway keeps what it has, and no later pull brings that again.

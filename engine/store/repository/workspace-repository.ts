@@ -53,7 +53,10 @@ export class WorkspaceRepository {
   /** Cards begun since the start. The turns of those that still wait for their answers run on this device. */
   readonly #runningCards = new Set<string>();
 
-  /** When the last full sync was through, by this device's clock. Canvases may have got cards since that are not here. */
+  /**
+   * When the last full sync that got through had asked the cloud, by this device's clock. Canvases may have got cards since
+   * that are not here.
+   */
   #caughtUpAt = Number.NEGATIVE_INFINITY;
 
   private constructor(state: WorkspaceState, stored: WorkspaceState, storage: StateStorage, vault: KeyVault) {
@@ -379,8 +382,16 @@ export class WorkspaceRepository {
     return this.read((state) => sync.getRemoteStartCanvas(state, userId, canvasId));
   }
 
-  /** The signal may end the merge of a large pull halfway; the next pull then brings the rest. */
-  async applyCloudSnapshot(snapshot: CloudSnapshot, userId: string, signal?: AbortSignal): Promise<CloudMergeResult> {
+  /**
+   * The signal may end the merge of a large pull halfway; the next pull then brings the rest. `askedAt` is when the pull
+   * began: it may have taken long, or the phone may have slept since.
+   */
+  async applyCloudSnapshot(
+    snapshot: CloudSnapshot,
+    userId: string,
+    signal?: AbortSignal,
+    askedAt = Date.now(),
+  ): Promise<CloudMergeResult> {
     this.fallBehind();
     const merge = await mergeInPortions(snapshot, async (portion, deletions) => {
       signal?.throwIfAborted();
@@ -390,7 +401,7 @@ export class WorkspaceRepository {
         ),
       );
     });
-    this.#caughtUpAt = Date.now();
+    if (merge.unresolvedNodes === 0) this.#caughtUpAt = askedAt;
     return merge;
   }
 
