@@ -109,6 +109,16 @@ test("after a restart of the computer's app, only what still waited there comes 
   expect(field().value).toBe("Paint\nMop");
 });
 
+test("of the same words said twice, a restart brings back only those that have not run", async () => {
+  const engine = await openTask();
+  await engine.calls.release();
+  await say("Go on");
+  await say("Go on");
+  await goOn(engine);
+  await after(() => engine.computer.restart(), 10_000);
+  expect(field().value).toBe("Go on");
+});
+
 test("what a restart has lost comes back where it was written, not into another draft", async () => {
   const { calls, computer } = await openTask();
   await calls.release();

@@ -45,12 +45,18 @@ export const returnLostInputs = (device: RemoteDevice, { id: canvasId, turns }: 
   const { epoch } = device;
   const cards = [...turns, ...state.nodes.values()];
   const waiting = turns.flatMap(({ pendingInputs = [] }) => pendingInputs).filter(({ mode }) => mode === "queue");
+  // Computers may give ids of their own. Of the same words said twice, each has its own.
+  const knownIds = new Set(queued.map(({ id }) => id));
+  const unknown = waiting.filter(({ id }) => !knownIds.has(id));
+  const takeUnknown = (text: string): PendingInput | undefined => {
+    const index = unknown.findIndex((item) => item.text === text);
+    return index < 0 ? undefined : unknown.splice(index, 1)[0];
+  };
   const lost: QueuedInput[] = [];
   const left = queued.flatMap((input): readonly QueuedInput[] => {
     const { cardsBefore, text, listedFrom } = input;
     if (input.canvasId !== canvasId || input.deviceId !== device.id) return [input];
-    // Computers may give ids of their own.
-    const item = waiting.find(({ id }) => id === input.id) ?? waiting.find((other) => other.text === text);
+    const item = waiting.find(({ id }) => id === input.id) ?? takeUnknown(text);
     if (item) {
       const others = new Set([...cardsBefore, ...turns.map(({ id }) => id)]);
       return [{ ...input, id: item.id, epoch, cardsBefore: others, listedFrom: 0 }];
