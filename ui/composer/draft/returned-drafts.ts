@@ -15,7 +15,7 @@ export const returnDraft = (key: string, { text, attachments }: Draft): void => 
  */
 export const returnOf = (key: string, draft: Draft, onBack: (canvasId: string) => void = () => undefined) => {
   let hasReturned = false;
-  return (sent: SendResult | null, isCardGone: boolean, mayHaveRun = false): void => {
+  return (sent: SendResult | null, isCardGone: boolean, mayHaveRun = false, heir?: string): void => {
     if (!sent) return;
     const home = sent.parentId === null ? draftKey(sent.canvasId, null) : key;
     if (!hasReturned && !mayHaveRun && (isCardGone || !hasContent(draftAt(home)))) {
@@ -23,7 +23,7 @@ export const returnOf = (key: string, draft: Draft, onBack: (canvasId: string) =
       onBack(sent.canvasId);
       hasReturned = true;
     }
-    if (isCardGone) joinDrafts(draftKey(sent.canvasId, sent.nodeId), home);
+    if (isCardGone) joinDrafts(draftKey(sent.canvasId, sent.nodeId), heir ?? home);
   };
 };
 

@@ -1,4 +1,5 @@
 import type { RemoteDeliveryProgressEvent } from "#engine/shared/event-hub.ts";
+import { draftKey } from "../account/attachment-drafts.ts";
 import type { Card } from "../app-state.ts";
 import { appStore } from "../app-store.ts";
 import { replaceCardId } from "../cards/replace-card-id.ts";
@@ -22,10 +23,20 @@ export const confirmDelivery = (
   const confirmed = confirmedCard(placeholder, nodeId);
   const known = state.nodes.get(nodeId) ?? session.earlyStreamEvents.catchUp(confirmed);
   const card = withEnd({ ...known, delivery: confirmed.delivery }, status);
-  session.onReturned.delete(placeholderId);
   session.unlistedCards.forget([placeholderId]);
   session.unlistedCards.set(card, state.nodes.has(placeholderId));
   appStore.setState(replaceCardId(state, placeholderId, card));
+  if (state.nodes.has(nodeId)) joinDraftsBelow(placeholder, nodeId, session);
+  session.onReturned.delete(placeholderId);
+};
+
+/** The card has stood beside its placeholder, and something may have been written below either. */
+const joinDraftsBelow = ({ id, canvasId }: Card, nodeId: string, { onReturned }: StoreSession): void => {
+  const [place, placeBefore] = [draftKey(canvasId, id), draftKey(canvasId, nodeId)];
+  const { draftKeys } = appStore.getState();
+  const key = draftKeys.get(placeBefore) ?? placeBefore;
+  appStore.setState({ draftKeys: withEntry(draftKeys, place, key) });
+  onReturned.get(id)?.(true, true, key);
 };
 
 /** A turn that has ended keeps its own end. */

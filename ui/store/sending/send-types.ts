@@ -46,9 +46,10 @@ interface MessageFields {
 
 /**
  * For a message to a computer. Called when it is sure that it will not run, and when its card goes because no computer has
- * made one of it; that may be both. With `mayHaveRun` it is not to be said again unasked.
+ * made one of it; that may be both. With `mayHaveRun` it is not to be said again unasked. What was written below the card
+ * goes to the draft with the key `heir`, or to that of the message.
  */
-export type OnReturned = (isCardGone: boolean, mayHaveRun?: boolean) => void;
+export type OnReturned = (isCardGone: boolean, mayHaveRun?: boolean, heir?: string) => void;
 
 export interface SendTarget {
   /** Null begins a new canvas. */
