@@ -221,6 +221,15 @@ test("a message that had not left when the app ended is not sent by itself", asy
   expect(scene.ranTexts).toEqual([]);
 });
 
+test("a message that failed and was said again with more words is not there again after a start", async () => {
+  scene.computer.isFrozen = true;
+  await expect(scene.send("Fix the bug")).rejects.toThrow("has not received this message");
+  scene.computer.isFrozen = false;
+  await scene.send("Fix the bug\nAnd test it");
+  scene.phone.restart();
+  expect(await world.until(scene.phone.controller.unfinishedMessages())).toEqual([]);
+});
+
 describe("a message that failed for good can be dismissed, and blocks nothing", () => {
   afterEach(async () => {
     await scene.send("Something else");

@@ -74,7 +74,7 @@ export const beginMessage = (
   if (delivery.sent) return;
   // It had come back into its field, and is sent from there.
   for (const other of state.deliveries.all) {
-    if (other.failure !== null && !other.command && isSameMessage(other.sent?.message, message)) {
+    if (other.failure !== null && !other.command && isSaidAgain(other.sent?.message, message)) {
       void forgetMessage(state, other);
     }
   }
@@ -82,8 +82,11 @@ export const beginMessage = (
   void state.kept.add(recordOf(delivery, delivery.sent));
 };
 
-const isSameMessage = (one: AgentMessage | undefined, other: AgentMessage): boolean =>
-  one?.canvasId === other.canvasId && one.parentId === other.parentId && one.content === other.content;
+/** Maybe with more words around it: it comes back in front of what has been written since. */
+const isSaidAgain = (failed: AgentMessage | undefined, { canvasId, parentId, content }: AgentMessage): boolean =>
+  failed?.canvasId === canvasId &&
+  failed.parentId === parentId &&
+  (failed.content === "" ? content === "" : content.includes(failed.content));
 
 /** Resolves when it is written how the message stands. */
 export const keepMessage = async ({ kept }: ControllerState, delivery: DeliveryRecord): Promise<void> => {
