@@ -72,6 +72,19 @@ test("a message is on the account's other phones before its answer comes", async
   await vi.waitFor(() => expect(ends).toEqual([nodeId]));
 });
 
+test("a deletion reaches the cloud before the next look at it, which may be hours away", async () => {
+  const person = await world.backend.auth.accounts.create();
+  const { api } = await openPhone(world, person, { canvases: [sampleCanvas()], nodes: [sampleNode()] });
+  expect(await api.sync.now()).toMatchObject({ error: null });
+  const { faults } = world.network;
+  const looks = faults.received({ path: "/sync_revisions" }).length;
+  const token = newId();
+  await api.node.stageSubtreeDelete("card", token);
+  await api.node.deleteSubtree("card", token);
+  await vi.waitFor(() => expect(faults.received({ method: "DELETE", path: "/nodes" })).toHaveLength(1));
+  expect(faults.received({ path: "/sync_revisions" })).toHaveLength(looks);
+});
+
 test("no message for an agent reaches a model", async () => {
   const person = await world.backend.auth.accounts.create();
   const agentCard = sampleNode({ providerId: codexAgentProviderId, status: "streaming" });

@@ -102,8 +102,11 @@ export const createNodeApi = ({
   cancelStagedDelete: (token: string, rootId: string): Promise<{ readonly subtreeStillExists: boolean }> =>
     deletions.undo(token, rootId),
 
-  /** Carries the deletion out. */
-  deleteSubtree: (rootId: string, token: string): Promise<void> => deletions.finalize(rootId, token),
+  /** Carries the deletion out. The cloud hears of it at once: what others add until then is deleted with the cards. */
+  deleteSubtree: async (rootId: string, token: string): Promise<void> => {
+    await deletions.finalize(rootId, token);
+    void sync.pushLocalChanges();
+  },
 
   /** Brings the deleted cards back, until the page is left. */
   restoreDeleted: (token: string): Promise<readonly NodeView[]> => deletions.restore(token),
