@@ -266,6 +266,14 @@ test.each<[string, (phone: SyncDevice, account: CloudAccount) => Promise<unknown
   for (const device of [desk, phone]) expect(await cardIds(device)).toContain("written elsewhere");
 });
 
+test("a canvas goes with its last card also where the cloud holds replies without a parent for good", async () => {
+  const { account, phone } = await openTwoDevices();
+  await account.insert("nodes", { ...cardRow("orphan"), parent_id: "nowhere" });
+  for (let sync = 0; sync < 2; sync += 1) await phone.engine.syncNow(true);
+  await phone.workspace.repository.deleteSubtree("root", true);
+  expect(await phone.workspace.repository.listCanvases()).toEqual([]);
+});
+
 test("a key comes back with the endpoint that it belongs to", async () => {
   const { account, desk, phone, syncBoth } = await openTwoDevices();
   const own = { id: "own", type: "openai", name: "Own", baseUrl: "https://models.example", models: ["m"] } as const;

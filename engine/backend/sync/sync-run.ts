@@ -116,7 +116,11 @@ const pullAndMerge = async (run: SyncRun, previous: SyncPass | null): Promise<Cl
   // Read first: what is written during the pull must look new to the next one.
   const current = await revisions.read(client, userId);
   const missing = previous?.push.conflicts ? 0 : revisions.missing(current);
-  if (missing > 0) return { ...nothingMerged, unresolvedNodes: missing };
+  if (missing > 0) {
+    // What a later sync still finds missing is so for good, and keeps no canvas.
+    if (!previous) session.repo.catchUp(askedAt);
+    return { ...nothingMerged, unresolvedNodes: missing };
+  }
   // Files have no revisions, and no table tells more of a missing one when it is read again.
   const { pendingReason } = run.status.current;
   const mayLackRows = previous !== null || pendingReason === "missing-records" || pendingReason === "remote-updates";

@@ -401,8 +401,13 @@ export class WorkspaceRepository {
         ),
       );
     });
-    if (merge.unresolvedNodes === 0) this.#caughtUpAt = askedAt;
+    if (merge.unresolvedNodes === 0) this.catchUp(askedAt);
     return merge;
+  }
+
+  /** All that the cloud had at that moment is here. */
+  catchUp(askedAt: number): void {
+    this.#caughtUpAt = askedAt;
   }
 
   /** A full sync did not get through. */
