@@ -1,3 +1,4 @@
+import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { AccountChangedError } from "#engine/shared/errors.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
 import type { RemoteAction, RemoteCommand } from "../../commands/envelope.ts";
@@ -99,6 +100,7 @@ const untilAnswered = async (
       return await ask();
     } catch (error) {
       if (error instanceof AccountChangedError) throw error;
+      if (!(error instanceof RemoteAgentConnectionError)) warnActionFailed("查询指令的结果", error);
       await state.wait(1_000);
     }
   }
