@@ -1,4 +1,4 @@
-import type { RemoteCommand } from "../../commands/envelope.ts";
+import { beginsTurn, type RemoteCommand } from "../../commands/envelope.ts";
 import { validateRemoteCommand } from "../../commands/validate-command.ts";
 import { isOpen, type RemoteCommandRow } from "../../relay/command-row.ts";
 import { accountChanged } from "../../relay/relay-errors.ts";
@@ -77,7 +77,7 @@ const makeWay = async (state: ControllerState, input: CommandInput): Promise<voi
     if (isOpen(row)) throw new Error(unconfirmed);
     const hasRun = (await correctExpired(state, rival, row)).state === "succeeded";
     // Of a message that has become a card, its sender is yet to be told. Anything else said again later is said anew.
-    if (hasRun && ["start", "send"].includes(rival.command.action)) state.pending.markRun(rival);
+    if (hasRun && beginsTurn(rival.command)) state.pending.markRun(rival);
     else state.pending.drop(rival);
   }
 };
