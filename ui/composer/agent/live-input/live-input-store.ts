@@ -50,7 +50,7 @@ export interface QueuedInput extends Pick<LiveInput, "id" | "text"> {
   readonly epoch: string;
   /** The ids of cards that are none of its own. */
   readonly cardsBefore: ReadonlySet<string>;
-  /** Before this moment its computer may not list it yet. 0 once it has. */
+  /** Before this moment its computer may not list it yet. 0 once it has; infinite while it is looked for after a restart. */
   readonly listedFrom: number;
 }
 
