@@ -30,8 +30,12 @@ export class TestPhone {
 
   /** The system ends the app in the middle of whatever it does, and the app starts anew. */
   restart(): void {
-    this.#run += 1;
+    this.close();
     this.controller = this.#start();
+  }
+
+  close(): void {
+    this.#run += 1;
   }
 
   addCard(canvasId: string, id = newId(), providerId = codexAgentProviderId): string {
