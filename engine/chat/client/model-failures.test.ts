@@ -281,6 +281,15 @@ test.each([
   expect(requests()).toBe(count);
 });
 
+test("an answer ends with its mark, wherever the stream is split and whatever comes behind", async () => {
+  const text = "Write\ndata: [DONE]\n以结束。";
+  const answer = event({ content: text }).replaceAll("\n", "\r\n");
+  for (const size of [1, 7, 1_000]) {
+    answerOnce(200, `${answer}data:[DONE]\r\n\r\ndata: {"message":"Billed"}\n\n`);
+    expect(await collectTurn(clientOver(inPieces(size)), thanks), `${size}`).toMatchObject({ text, ends: ["done"] });
+  }
+});
+
 test.each([
   [{ text: "CUDA out of memory", error_code: 50_002 }, genericModelErrorMessage],
   [{ error: "busy" }, genericModelErrorMessage],
