@@ -190,6 +190,26 @@ test.each([
   }
 });
 
+test.each([
+  ["OpenAI", own("openai"), "gpt-6-luna", /"summary_index":0,/g, ""],
+  ["OpenAI", own("openai"), "gpt-6-luna", /(?<="item":{"type":"reasoning",)"id":"[^"]*",/g, ""],
+  ["Anthropic", own("anthropic"), "claude-opus-5-5", /"thinking":"",/g, ""],
+  ["Kimi", own("anthropic", "/moonshot/anthropic"), "kimi-k3", /"thinking":(?="[^"])/g, '"text":'],
+  ["Gemini", own("google"), "gemini-3.8-flash", /"thought":true/g, '"thought":true,"thoughtSignature":7'],
+  ["Moonshot", own("openai-compatible", "/moonshot/v1"), "kimi-k3", /"reasoning_content":(".*?")/g, '"reasoning":[$1]'],
+] as const)("unreadable thoughts of %s hold up neither tools nor answer", async (_, provider, modelId, form, odd) => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const send: typeof fetch = async (input, init) => {
+    const response = await network.fetch(input, init);
+    const text = await response.text();
+    expect(text).toMatch(form);
+    return new Response(text.replace(form, odd), response);
+  };
+  const request = { provider: { ...provider, fetch: send }, modelId, messages: ask("Where is the timetable?") };
+  const heard = await collectTurn(client, { ...request, reasoningEffort: "low", tools: repository });
+  expect(heard).toMatchObject({ ends: ["done"], text: expect.stringContaining("export const timetable") });
+});
+
 test.each(models)("$name calls tools step by step and reads files", async ({ provider, modelId }) => {
   const request = {
     provider,

@@ -312,6 +312,8 @@ const abandonedMessage = failureText(turnFailures.answerAbandoned);
 
 test.each([
   ["OpenAI", { '"incomplete_details":null': '"incomplete_details":{"reason":"content_filter"}' }, filteredMessage],
+  // Without its date, the beginning cannot be read.
+  ["OpenAI", { created_at: "at", '_details":null': '_details":{"reason":"max_output_tokens"}' }, cutMessage],
   ["Anthropic", { end_turn: "refusal" }, filteredMessage],
   ["Anthropic", { end_turn: "pause_turn" }, abandonedMessage],
   ["Anthropic", { end_turn: "stop_sequence" }, "done"],
@@ -327,8 +329,9 @@ test.each([
   const [, provider, modelId] = vendors.find((vendor) => vendor[0] === name) ?? ["", moonshot, ""];
   const changed: typeof fetch = async (input, init) => {
     const response = await network.fetch(input, init);
-    const [from, to] = Object.entries(changes)[0] ?? ["", ""];
-    return new Response((await response.text()).replaceAll(from, to), response);
+    let text = await response.text();
+    for (const [from, to] of Object.entries(changes)) text = text.replaceAll(from, to);
+    return new Response(text, response);
   };
   vi.stubGlobal("fetch", changed);
   const request = { provider, modelId, messages: thanks.messages };

@@ -1,6 +1,12 @@
+import type { LanguageModelMiddleware } from "ai";
+import { plainObject } from "#engine/shared/plain-data.ts";
+import type { StreamPart } from "./joined-deltas.ts";
+
+// Where the client library would mistake how an answer ended, it is told once more.
+
 /**
  * Some services end a stream with "[DONE]" and never tell why the answer ended, or put a blank reason into every event. The
- * client library goes by the last reason, and would take the answer for one that broke off. It would also read what comes behind
+ * library goes by the last reason, and would take the answer for one that broke off. It would also read what comes behind
  * the mark, such as a bill, as a piece of the answer.
  */
 export const explainEnd =
@@ -35,3 +41,32 @@ const longestMark = 80;
 
 const eventWith = (reason: string): string =>
   `\n\ndata: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason: reason }] })}\n\n`;
+
+/**
+ * After an event of OpenAI's Responses that it could not read, such as the thoughts of some relays, the library takes any
+ * end for a failure: it runs none of the tools that were called, and forgets that an answer was cut.
+ */
+export const rememberedEnd: LanguageModelMiddleware = {
+  transformParams: async ({ params }) => ({ ...params, includeRawChunks: true }),
+  wrapStream: async ({ doStream }) => {
+    const result = await doStream();
+    let end: FinishReason | null = null;
+    const told = new TransformStream<StreamPart, StreamPart>({
+      transform: (part, controller) => {
+        if (part.type === "raw") end = endIn(part.rawValue) ?? end;
+        else if (part.type !== "finish" || part.finishReason.unified !== "error") controller.enqueue(part);
+        else controller.enqueue({ ...part, finishReason: end ?? part.finishReason });
+      },
+    });
+    return { ...result, stream: result.stream.pipeThrough(told) };
+  },
+};
+
+type FinishReason = Extract<StreamPart, { type: "finish" }>["finishReason"];
+
+const endIn = (event: unknown): FinishReason | null => {
+  const { type, response } = plainObject(event);
+  if (type !== "response.completed" && type !== "response.incomplete") return null;
+  const { reason } = plainObject(plainObject(response).incomplete_details);
+  return typeof reason === "string" ? { unified: "other", raw: reason } : { unified: "stop", raw: undefined };
+};

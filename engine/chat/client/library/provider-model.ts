@@ -6,7 +6,7 @@ import type { WebViewHttp } from "#engine/platform/platform.ts";
 import { clientHeaders } from "#engine/shared/build-settings.ts";
 import { createError, failureText } from "#engine/shared/failures.ts";
 import { compatibleName } from "../reasoning-options.ts";
-import { explainEnd } from "./explained-end.ts";
+import { explainEnd, rememberedEnd } from "./explained-end.ts";
 import { streamAwareFetch } from "./stream-aware-fetch.ts";
 import {
   storingNothing,
@@ -28,7 +28,7 @@ export const createProviderModel = async (
 ): Promise<ProviderModel> => {
   switch (provider.type) {
     case "openai": {
-      const model = (await openAi(http, provider)).responses(modelId);
+      const model = await wrapped((await openAi(http, provider)).responses(modelId), rememberedEnd);
       // The model proxy's own organization has its answers stored.
       return isProxied(provider) ? model : wrapped(model, storingNothing);
     }
