@@ -1,7 +1,7 @@
 import { type MouseEvent, useLayoutEffect, useRef } from "react";
 import { pressSource } from "./use-press.ts";
 
-/** Longer than it takes somebody to press again what they have just pressed. */
+/** Longer than it takes somebody to press again what they have just pressed, or waited for. */
 const pressAgainMs = 1_000;
 /** A finger that comes down this soon after a change was on its way before it. */
 const onItsWayMs = 300;
@@ -15,21 +15,27 @@ const noteDown = (): void => {
 
 /**
  * For a place whose buttons change, or whose only button does: tells whether a press there is meant for the present
- * `meaning`, and so may act. A second press is meant for what the first has changed. A finger that was on its way is meant
- * for what has just changed by itself, but not for what was typed, since whoever types sees what comes of it.
+ * `meaning`, and so may act. A second press is meant for what the first has changed, however long that took. A finger that
+ * was on its way is meant for what has just changed by itself, but not for what was typed, since whoever types sees what
+ * comes of it.
  */
 export const useMeantPress = (meaning: string): ((press: MouseEvent) => boolean) => {
   const changed = useRef({ to: meaning, at: never });
-  const pressed = useRef({ for: meaning, at: never });
+  /** A press is done when the place changes for the first time after it. */
+  const pressed = useRef({ for: meaning, at: never, doneAt: never });
 
   // However many places there are, the window has this listener once.
   useLayoutEffect(() => window.addEventListener("pointerdown", noteDown, { capture: true }), []);
   useLayoutEffect(() => {
     if (changed.current.to === meaning) return;
-    changed.current = { to: meaning, at: performance.now() };
+    const now = performance.now();
+    const { current: press } = pressed;
+    changed.current = { to: meaning, at: now };
+    press.doneAt = Math.min(press.doneAt, now);
     // Also hears of the very letter that made the change: React shows that before the event gets to the window.
     const forget = (): void => {
       changed.current.at = never;
+      press.doneAt = press.at;
     };
     window.addEventListener("input", forget);
     return () => window.removeEventListener("input", forget);
@@ -37,9 +43,9 @@ export const useMeantPress = (meaning: string): ((press: MouseEvent) => boolean)
 
   return (press) => {
     const at = pressSource(press) === "keyboard" ? performance.now() : downAt;
-    const isSecond = pressed.current.for !== meaning && at - pressed.current.at < pressAgainMs;
+    const isSecond = pressed.current.for !== meaning && at - pressed.current.doneAt < pressAgainMs;
     if (isSecond || changed.current.at > at - onItsWayMs) return false;
-    pressed.current = { for: meaning, at };
+    pressed.current = { for: meaning, at, doneAt: Number.POSITIVE_INFINITY };
     return true;
   };
 };
