@@ -2,7 +2,7 @@ import { type MouseEvent, useLayoutEffect, useRef } from "react";
 import { pressSource } from "./use-press.ts";
 
 /** Longer than it takes somebody to press again what they have just pressed, or waited for. */
-const pressAgainMs = 1_000;
+export const pressAgainMs = 1_000;
 /** A finger that comes down this soon after a change was on its way before it. */
 const onItsWayMs = 300;
 

@@ -167,6 +167,21 @@ test("a message that its computer has taken shows also until that has listed it,
   expect([rows(), computer.report().flatMap(({ pendingInputs = [] }) => pendingInputs)]).toEqual([[], []]);
 });
 
+test("calling off one message after another takes one press each, as soon as the next can be pressed", async () => {
+  const { calls } = await openTask();
+  await calls.release();
+  for (const text of ["Sweep", "Paint", "Mop"]) await say(text);
+  calls.hold("codex.removeInput");
+  const button = () => screen.getAllByRole<HTMLButtonElement>("button", { name: "Cancel" })[0];
+  for (const left of [2, 1]) {
+    await after(() => fireEvent.click(button() as Element), 1_500);
+    await after(() => calls.find("codex.removeInput").answer(), 900);
+    expect([rows().length, button()?.disabled]).toEqual([left, true]);
+    await after(() => undefined, 150);
+    expect(button()?.disabled).toBe(false);
+  }
+});
+
 test("what its computer goes on listing is shown again, though it was called off", async () => {
   const { calls, computer } = await openTask();
   await calls.release();

@@ -1,7 +1,9 @@
 import { pickText } from "#engine/language/language-store.ts";
 import { UnconfirmedError } from "#engine/remote/commands/unconfirmed-error.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
+import { wait } from "#engine/shared/async.ts";
 import { newId } from "#engine/shared/identifiers.ts";
+import { pressAgainMs } from "#ui/shared/gestures/use-meant-press.ts";
 import { currentDraftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
 import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { AppState } from "#ui/store/app-state.ts";
@@ -182,6 +184,8 @@ export const removeQueuedInput = (engine: LiveInputEngine, nodeId: string, input
     }, listLagMs);
     // The questions cannot be answered a second time.
     if (item && isLateAnswer(item)) returnDraft(key, { text: item.text, attachments: [] });
+    // The next one has come to stand in its place. As long as a press there may still be meant for this one, all are busy.
+    await wait(pressAgainMs);
     return null;
   });
 };
