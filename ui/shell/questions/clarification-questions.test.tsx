@@ -6,6 +6,7 @@ import { memoryFileAttachment } from "#engine/context/attachments/agent-attachme
 import type { UserInputApi } from "#engine/host/api/agents/user-input-api.ts";
 import type { AttachmentApi } from "#engine/host/api/data/attachment-api.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
+import { wait } from "#engine/shared/async.ts";
 import { mebibyte } from "#engine/shared/bytes.ts";
 import { sendWindowEvent } from "#engine/shared/window-events.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
@@ -151,6 +152,25 @@ test("a look that began before an answer does not bring its question back", asyn
   await pass();
   expect(appStore.getState().userInputRequests.map(({ id }) => id)).toEqual(["second"]);
 });
+
+test.each(["Skip and close", "Answer and continue"])(
+  "a second press on “%s”, after a slow computer has taken the first, is not for the next questions",
+  async (name) => {
+    await ask(asked("first"), asked("second"));
+    for (const id of ["second", "first"]) {
+      act(() => appStore.setState({ userInputFocusId: id }));
+      write("Heron");
+    }
+    await pass(500);
+    userInput.answer.mockImplementation(() => wait(1_500).then(() => ({ nodeId: "moon" })));
+    for (const milliseconds of [2_000, 500, 0]) {
+      expect(button(name).disabled).toBe(false);
+      await press(name);
+      await pass(milliseconds);
+    }
+    expect(userInput.answer.mock.calls.map(([id]) => id)).toEqual(["first", "second"]);
+  },
+);
 
 test("what was typed outlasts other questions, other screens, and a computer that is away for a moment", async () => {
   const [first, second] = [asked("first", { nodeId: "tides" }), asked("second")];

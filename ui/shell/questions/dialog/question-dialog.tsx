@@ -3,6 +3,7 @@ import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { AttachmentList } from "#ui/composer/parts/attachments/attachment-list.tsx";
 import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
+import { useMeantPress } from "#ui/shared/gestures/use-meant-press.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { QuestionConversationDialog } from "../conversation/question-conversation-dialog.tsx";
 import { useCoveredFocus } from "../placement/use-covered-focus.ts";
@@ -53,8 +54,13 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
   const skipDisabled = useKeptDisabled(task !== null);
   const submitDisabled = useKeptDisabled(task !== null || !isComplete(request.questions, draft));
   const showDetails = (shown: boolean): void => changeQuestionEntry(request.id, { detailsOpen: shown });
-  // The second half of a double press would fall on the next set of questions.
-  const skip = ({ detail }: MouseEvent): void => void (detail <= 1 && skipQuestions(request));
+  // The next set of questions has its buttons in the same place.
+  const isMeant = useMeantPress(request.id);
+  const dropUnmeant = (click: MouseEvent): void => {
+    if (isMeant(click)) return;
+    click.preventDefault();
+    click.stopPropagation();
+  };
 
   return (
     <dialog
@@ -105,8 +111,8 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
             {error}
           </p>
         )}
-        <footer hidden={collapsed}>
-          <button type="button" className="button" {...skipDisabled} onClick={skip}>
+        <footer hidden={collapsed} onClickCapture={dropUnmeant}>
+          <button type="button" className="button" {...skipDisabled} onClick={() => void skipQuestions(request)}>
             {open ? t("跳过并关闭", "Skip and close") : t("关闭", "Close")}
           </button>
           {open && (
