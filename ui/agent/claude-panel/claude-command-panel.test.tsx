@@ -126,6 +126,19 @@ test("an approval runs the command that it was asked for, whatever failed since"
   ]);
 });
 
+test("a second press on an approval does not approve the next command, which has come in its place", async () => {
+  const panel = openPanel("plugin", "available");
+  await panel.answer({ approval: { command: "npm install a", sha256: "a1" } });
+  press("Approve this install command and continue");
+  await wait(1_500);
+  await panel.answer({ approval: { command: "npm install b", sha256: "b1" } });
+  for (const approved of [["a1"], ["a1", "b1"]]) {
+    await wait(500);
+    press("Approve this install command and continue");
+    expect(panel.asked()).toEqual(["available", ...approved.map((sha256) => `available ${sha256}`)]);
+  }
+});
+
 test("a memory file is saved under its own name, also after another could not be read", async () => {
   const files = ["a.md", "b.md"].map((id) => ({ id, title: `File ${id}` }));
   const panel = openPanel("memory");

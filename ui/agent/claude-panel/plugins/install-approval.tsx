@@ -1,4 +1,5 @@
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useMeantPress } from "#ui/shared/gestures/use-meant-press.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { PluginApproval } from "../panel-records.ts";
 import type { ClaudePanel } from "../use-claude-panel.ts";
@@ -10,6 +11,8 @@ interface InstallApprovalProps extends ClaudePanel {
 /** A plugin wants to run a shell command on the computer. The digest names exactly the one that the user sees. */
 export const InstallApproval = ({ answered, busy, request, approval }: InstallApprovalProps) => {
   const { t } = useLanguage();
+  // The computer may answer with the next command to approve.
+  const isMeant = useMeantPress(approval.sha256);
   return (
     <div className="confirm-box">
       <ActionIcon kind="warning" />
@@ -19,7 +22,7 @@ export const InstallApproval = ({ answered, busy, request, approval }: InstallAp
           type="button"
           className="button button-ink"
           disabled={busy}
-          onClick={() => request({ ...answered.command, acceptCommand: approval.sha256 })}
+          onClick={(click) => isMeant(click) && request({ ...answered.command, acceptCommand: approval.sha256 })}
         >
           {t("允许此安装命令并继续", "Approve this install command and continue")}
         </button>
