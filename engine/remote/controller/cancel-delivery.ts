@@ -6,7 +6,6 @@ import { followCommand } from "./delivery/deliver-command.ts";
 import type { DeliveryRecord, SentMessage } from "./delivery/delivery-records.ts";
 import type { PendingCommand } from "./delivery/pending-commands.ts";
 import { forgetMessage, keepMessage } from "./delivery/unfinished-messages.ts";
-import { withdrawDelivery } from "./delivery/withdraw-delivery.ts";
 import { rememberCard } from "./find-card.ts";
 import { cancel, stopUnconfirmed } from "./stop-turn.ts";
 
@@ -34,7 +33,7 @@ export const cancelDelivery = async (state: ControllerState, deliveryId: string)
 
 const takeBack = async (state: ControllerState, delivery: DeliveryRecord): Promise<CancelledDelivery> => {
   const { command } = delivery;
-  if (!command || (!delivery.isSettled && (await isTakenBack(state, delivery)))) {
+  if (!command || (!delivery.isSettled && (await isTakenBack(state, command)))) {
     if (command) state.pending.drop(command);
     delivery.end();
     return nothingRuns;
@@ -53,9 +52,10 @@ const takeBack = async (state: ControllerState, delivery: DeliveryRecord): Promi
 };
 
 /** False also when the relay cannot be reached: whoever follows the command then goes on asking. */
-const isTakenBack = async (state: ControllerState, delivery: DeliveryRecord): Promise<boolean> => {
+const isTakenBack = async (state: ControllerState, { owner, command }: PendingCommand): Promise<boolean> => {
+  await state.user.requireSame(owner);
   try {
-    return (await withdrawDelivery(state, delivery)).result.deliveryCancelled === true;
+    return (await state.relay.withdraw(command.id, command.epoch)).result.deliveryCancelled === true;
   } catch (error) {
     if (error instanceof RemoteAgentConnectionError) return false;
     throw error;
@@ -71,7 +71,7 @@ const stopFailed = async (
   await state.user.requireSame(pending.owner);
   // Refused by the relay, or taken over by another delivery, while this one was waited for.
   if (!delivery.command) return nothingRuns;
-  const withdrawn = await withdrawDelivery(state, delivery);
+  const withdrawn = await state.relay.withdraw(pending.command.id, pending.command.epoch);
   const row = await followCommand(state, pending, { delivery, row: withdrawn }).catch((error: unknown) => {
     throw stopUnconfirmed(error);
   });

@@ -9,7 +9,6 @@ import type { ControllerState } from "../controller-state.ts";
 import type { DeliveryRecord } from "./delivery-records.ts";
 import type { PendingCommand } from "./pending-commands.ts";
 import { correctExpired, watchOwner, watchSnapshots } from "./snapshot-watch.ts";
-import { withdrawDelivery } from "./withdraw-delivery.ts";
 
 export interface DeliveryOptions {
   /** The command's row, when the relay has it already. */
@@ -172,7 +171,7 @@ const followRow = async (state: ControllerState, run: Run): Promise<RemoteComman
     await state.user.requireSame(owner, accountChanged);
     try {
       if (delivery?.isCancelled && !isWithdrawn) {
-        row = await withdrawDelivery(state, delivery);
+        row = await state.relay.withdraw(command.id, command.epoch);
         isWithdrawn = true;
       } else {
         row = (await state.relay.command(command.id, signal)) ?? { ...row, state: "expired" };

@@ -2,7 +2,6 @@ import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import type { DeliveryProgress, RemoteDeliveryProgressEvent } from "#engine/shared/event-hub.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
-import type { RemoteCommandRow } from "../../relay/command-row.ts";
 import type { KeptMessage } from "./kept-messages.ts";
 import type { PendingCommand } from "./pending-commands.ts";
 
@@ -16,7 +15,10 @@ export interface SentMessage {
 /** The reason with which a delivery's signal aborts when its message was taken back. */
 export const takenBack = createError(remoteFailures.deliveryCancelled);
 
-/** A message on its way to a computer, from the first preparation until its card is there. */
+/**
+ * A message on its way to a computer, from the first preparation until its card is there. No single state could tell how it
+ * stands: when its sending has failed, its command may still run, and what the user takes back may have its card already.
+ */
 export class DeliveryRecord {
   /** Stands for the message until its card is there. */
   readonly id: string;
@@ -28,11 +30,11 @@ export class DeliveryRecord {
   isLeftOver = false;
   /** The user does not want it any more. */
   isCancelled = false;
-  isSettled = false;
-  failure: string | null = null;
   /** Set when the sending begins. A change of accounts interrupts it: it then begins again when it is asked for again. */
   result: Promise<SentMessage> | null = null;
-  withdrawal: Promise<RemoteCommandRow> | null = null;
+  /** The sending has ended, one way or the other. */
+  isSettled = false;
+  failure: string | null = null;
   readonly #end = new AbortController();
   readonly #onProgress: (event: RemoteDeliveryProgressEvent) => void;
   #progress: DeliveryProgress | null = null;
