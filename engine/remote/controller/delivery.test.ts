@@ -212,15 +212,18 @@ describe("a message that was on its way when the app ended", () => {
   });
 });
 
-test("a message that had not left when the app ended is not sent by itself", async () => {
+test.each([
+  [2_000, "app was closed"],
+  [40_000, "preparation timed out"],
+])("a message that had not left when the app ended after %i ms is not sent by itself", async (milliseconds, reason) => {
   scene.phone.publishing = new Promise(() => undefined);
   const message = scene.message("Fix the bug", newSession(scene.computer));
   scene.phone.controller.send(message).catch(() => undefined);
-  await world.pass(2_000);
+  await world.pass(milliseconds);
   scene.phone.restart();
   scene.phone.publishing = Promise.resolve();
   const [kept] = await world.until(scene.phone.controller.unfinishedMessages());
-  await expect(world.until(scene.phone.controller.send(kept?.message ?? message))).rejects.toThrow("app was closed");
+  await expect(world.until(scene.phone.controller.send(kept?.message ?? message))).rejects.toThrow(reason);
   expect(scene.ranTexts).toEqual([]);
 });
 

@@ -22,7 +22,7 @@ export const takenBack = createError(remoteFailures.deliveryCancelled);
 export class DeliveryRecord {
   /** Stands for the message until its card is there. */
   readonly id: string;
-  /** What is sent; null before its sending begins, and once its end is known. */
+  /** What is sent; null before its sending begins, and once nobody who starts the app need find it again. */
   sent: Pick<KeptMessage, "owner" | "startedAt" | "message"> | null = null;
   /** The command that carries the message, once it may have reached the relay. */
   command: PendingCommand | null = null;
@@ -55,7 +55,6 @@ export class DeliveryRecord {
 
   /** Nothing of the message will run. */
   end(reason: Error = takenBack): void {
-    this.isCancelled = true;
     this.#end.abort(reason);
   }
 

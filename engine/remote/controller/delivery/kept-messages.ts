@@ -5,7 +5,7 @@ import type { UploadableAttachment } from "../../relay/relay-attachments.ts";
 import type { AgentMessage } from "../agent-message.ts";
 import type { PendingCommand } from "./pending-commands.ts";
 
-/** A message to an agent whose end is not known yet, or that failed and was not dismissed. */
+/** A message to an agent whose card is not on this device yet, or that failed and was not dismissed. */
 export interface KeptMessage {
   /** That of its delivery. */
   readonly id: string;
