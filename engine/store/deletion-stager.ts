@@ -90,6 +90,15 @@ export class DeletionStager {
     });
   }
 
+  /** Calls off all that is staged: nobody is there any more to see it to its end. */
+  undoAll(): Promise<void> {
+    return this.#serial(async () => {
+      for (const [token, deletion] of this.#deletions) {
+        if (deletion.phase === "staged") this.#endStaging(token, deletion, true);
+      }
+    });
+  }
+
   /** Deletes the staged cards. Their attachments stay, for the undo. */
   finalize(rootNodeId: string, token: string): Promise<void> {
     return this.#enqueue(token, async () => {

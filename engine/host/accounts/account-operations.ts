@@ -184,6 +184,8 @@ export class QueuedAccountOperations implements AccountOperations {
 
   async #switchWorkspace(userId: string, previousUserId: string): Promise<void> {
     this.#revision += 1;
+    // The interface forgets the deletions that were pending.
+    void this.#workspaces.shown.services.deletions.undoAll();
     sendWindowEvent("mossferry:workspace-changing");
     try {
       await this.#workspaces.show(await this.#workspaces.workspaceFor(userId));

@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vi
 import { activeSessionKey } from "#engine/backend/session/stored-sessions.ts";
 import { setLanguage } from "#engine/language/language-store.ts";
 import { openAiProviderId } from "#engine/models/built-in/provider-table.ts";
+import { newId } from "#engine/shared/identifiers.ts";
 import { lastAccountKey } from "#engine/store/storage/account-storage.ts";
 import { openWorld, type Person, type World } from "../testing/open-world.ts";
 import { TestPhone } from "./testing/test-phone.ts";
@@ -142,6 +143,17 @@ test("an answer goes on while another account is on screen, and can be opened fr
   expect(await whoIsSignedIn()).toEqual(["Anna", "Ben*"]);
   const opened = await new Promise((resolve) => api.notifications.onOpen(resolve));
   expect(opened).toMatchObject({ nodeId });
+});
+
+test("a deletion that was pending at a switch, or on its way to be, is called off with it", async () => {
+  await signInBoth();
+  const [pending, onItsWay] = [await ask(), await ask()];
+  const stage = (nodeId: string) => api.node.stageSubtreeDelete(nodeId, newId());
+  await stage(pending);
+  void stage(onItsWay).catch(() => undefined);
+  await api.auth.switchAccount(anna.id);
+  await api.auth.switchAccount(ben.id);
+  for (const nodeId of [pending, onItsWay]) expect(await stage(nodeId)).toEqual({ stagedNodeCount: 1 });
 });
 
 test("an account that cannot be opened gives the one before back", async () => {
