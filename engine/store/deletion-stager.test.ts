@@ -187,6 +187,12 @@ test("what undo needed is removed at the next start, unless it was used", async 
   ];
   expect(await restart()).toEqual(removed);
   expect(await restart()).toEqual(removed);
+
+  await stager.stage("elsewhere", token);
+  await stager.finalize("elsewhere", token);
+  const card = { parentId: null, userMessage: "From another device", model: "m", providerId: "p" };
+  await repository.createNode({ ...card, canvasId: "other canvas" });
+  expect(await restart()).toEqual([...removed, ["remove", []]]);
 });
 
 test("takes no token that is no UUID", async () => {

@@ -100,25 +100,16 @@ const passOverTables = async (run: SyncRun, previous: SyncPass | null): Promise<
 const nothingMerged: CloudMergeResult = { changed: false, unresolvedNodes: 0, staleRemoteTombstones: [] };
 
 const takeInCloud = async (run: SyncRun, previous: SyncPass | null): Promise<CloudMergeResult | null> => {
-  try {
-    return await pullAndMerge(run, previous);
-  } catch (error) {
-    run.session.repo.fallBehind();
-    throw error;
-  }
-};
-
-const pullAndMerge = async (run: SyncRun, previous: SyncPass | null): Promise<CloudMergeResult | null> => {
   const { session, revisions } = run;
   const { client, userId } = session;
-  const askedAt = Date.now();
+  const { emptiedCanvases } = await session.repo.read((state) => state);
   run.enter("read-revisions");
   // Read first: what is written during the pull must look new to the next one.
   const current = await revisions.read(client, userId);
   const missing = previous?.push.conflicts ? 0 : revisions.missing(current);
   if (missing > 0) {
     // What a later sync still finds missing is so for good, and keeps no canvas.
-    if (!previous) session.repo.catchUp(askedAt);
+    if (!previous) await session.repo.dropEmptiedCanvases(emptiedCanvases);
     return { ...nothingMerged, unresolvedNodes: missing };
   }
   // Files have no revisions, and no table tells more of a missing one when it is read again.
@@ -132,7 +123,8 @@ const pullAndMerge = async (run: SyncRun, previous: SyncPass | null): Promise<Cl
   const { repo } = session;
   const attachments = await repo.allAttachmentRefs();
   const canvases = await repo.listCanvases();
-  const merge = await mergeWithNotices(run, snapshot, askedAt);
+  const merge = await mergeWithNotices(run, snapshot);
+  if (merge.unresolvedNodes === 0) await repo.dropEmptiedCanvases(emptiedCanvases);
   session.arrivedCards.clear();
   if (merge.unresolvedNodes === 0) revisions.commit(userId, current, tables === null);
   else if (tables === null) revisions.setMissing(current, merge.unresolvedNodes);
@@ -142,13 +134,13 @@ const pullAndMerge = async (run: SyncRun, previous: SyncPass | null): Promise<Cl
   return merge;
 };
 
-const mergeWithNotices = async (run: SyncRun, snapshot: CloudSnapshot, askedAt: number): Promise<CloudMergeResult> => {
+const mergeWithNotices = async (run: SyncRun, snapshot: CloudSnapshot): Promise<CloudMergeResult> => {
   const { repo, userId, signal } = run.session;
   const before = await repo.read((state) => state);
   const buildNotices = collectCompletionNotices(snapshot.nodes, cardFinder(before), run.noticesSince);
   let merge: CloudMergeResult | undefined;
   try {
-    merge = await repo.applyCloudSnapshot(snapshot, userId, signal, askedAt);
+    merge = await repo.applyCloudSnapshot(snapshot, userId, signal);
     return merge;
   } finally {
     // A large merge that ends halfway keeps what it has, and no later pull brings that again.

@@ -186,7 +186,7 @@ const attachFile: Happening = async (world, { person, repository, sync }) => {
     attachments,
   } as const;
   const made = canvas && (await repository.createNode({ ...card, canvasId: canvas.id }).catch(() => null));
-  if (made) person.work.noteMade(made.id, made);
+  if (made) person.work.noteMade(made);
 };
 
 /** A deletion is undone when all have heard of it, and the others cannot read the topmost of the cards for a while. */

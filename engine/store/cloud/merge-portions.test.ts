@@ -101,6 +101,7 @@ test.each([
   await repository.deleteSubtree("first", true);
   await merge;
   await repository.applyCloudSnapshot(snapshot, userId);
+  expect(await repository.listCanvases()).toMatchObject([{ id: "canvas" }]);
   expect((await repository.getTree("canvas")).map(({ id }) => id)).toEqual(["second", "third"]);
 
   for (const id of ["second", "third"]) await repository.deleteSubtree(id, true);

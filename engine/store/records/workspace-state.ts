@@ -27,6 +27,11 @@ export interface WorkspaceState {
   readonly outbox: readonly OutboxEntry[];
   /** At most one entry per record. */
   readonly tombstones: readonly Tombstone[];
+  /**
+   * When canvases lost their last card here, by their ids. They are out of sight, and go with the next sync, unless that
+   * brings cards of them which were not here: these would be deleted with them.
+   */
+  readonly emptiedCanvases: Readonly<Record<string, number>>;
   /** The mutation clock: no stamp is ever given out twice. */
   readonly lastMutationAt: number;
   /** The account that the data belongs to. */
@@ -153,6 +158,7 @@ export const emptyWorkspaceState = (): WorkspaceState => ({
   memories: [],
   outbox: [],
   tombstones: [],
+  emptiedCanvases: {},
   lastMutationAt: 0,
   boundUserId: null,
   syncInitialized: false,

@@ -8,7 +8,10 @@ import { withStorableTexts } from "../records/storable-text.ts";
 import type { Canvas, WorkspaceState } from "../records/workspace-state.ts";
 
 export const listCanvases = (state: WorkspaceState): readonly CanvasView[] =>
-  state.canvases.toSorted((one, other) => other.updatedAt - one.updatedAt).map(toCanvasView);
+  state.canvases
+    .filter((canvas) => !isEmptied(state, canvas))
+    .toSorted((one, other) => other.updatedAt - one.updatedAt)
+    .map(toCanvasView);
 
 export const isCanvasEmpty = (state: WorkspaceState, canvasId: string): boolean =>
   !state.nodes.some((node) => node.canvasId === canvasId);
@@ -87,6 +90,21 @@ export const deleteCanvas = (state: WorkspaceState, at: number, canvasId: string
   };
 };
 
+/**
+ * Deletes the canvases that are still as the deletion of their last card has left them, as of that deletion: what others
+ * have begun on them since outlives it. `emptied` is what the state held before the cloud was asked for more cards; when
+ * another canvas has joined them since, all wait for the next time.
+ */
+export const dropEmptiedCanvases = (
+  state: WorkspaceState,
+  emptied: WorkspaceState["emptiedCanvases"],
+): WorkspaceState => {
+  if (state.emptiedCanvases !== emptied || Object.keys(emptied).length === 0) return state;
+  return state.canvases
+    .filter((canvas) => isEmptied(state, canvas))
+    .reduce((rest, { id }) => deleteCanvas(rest, emptied[id] ?? 0, id).state, { ...state, emptiedCanvases: {} });
+};
+
 /** Gives the placing of all cards back to the canvas. */
 export const clearLayout = (state: WorkspaceState, at: number, canvasId: string): Change<void> => {
   requireCanvas(state, canvasId);
@@ -108,6 +126,9 @@ export const touchCanvas = (state: WorkspaceState, at: number, canvasId: string)
   findCanvas(state, canvasId) ? changeCanvas(state, at, canvasId, {}).state : state;
 
 const untitled = "未命名画布";
+
+const isEmptied = (state: WorkspaceState, { id, updatedAt }: Canvas): boolean =>
+  updatedAt < (state.emptiedCanvases[id] ?? 0) && isCanvasEmpty(state, id);
 
 const findCanvas = (state: WorkspaceState, canvasId: string): Canvas | undefined =>
   state.canvases.find((canvas) => canvas.id === canvasId);

@@ -68,7 +68,7 @@ export const snapshotSubtree = (state: WorkspaceState, rootId: string, withCanva
   return { ...(canvas && { canvas }), account: state.boundUserId, nodes, memories: [] };
 };
 
-/** Deletes a card with all below it and returns their ids. On request the canvas goes too when nothing is left on it. */
+/** Deletes a card with all below it and returns their ids. On request an emptied canvas is to go too. */
 export const deleteSubtree = (
   state: WorkspaceState,
   at: number,
@@ -82,8 +82,7 @@ export const deleteSubtree = (
   const result = [...ids];
   const remaining = addTombstones({ ...state, nodes }, "nodes", result, at);
   if (!dropEmptiedCanvas || nodes.some((node) => node.canvasId === canvasId)) return { state: remaining, result };
-  const canvases = state.canvases.filter((canvas) => canvas.id !== canvasId);
-  return { state: addTombstones({ ...remaining, canvases }, "canvases", [canvasId], at), result };
+  return { state: { ...remaining, emptiedCanvases: { ...state.emptiedCanvases, [canvasId]: at } }, result };
 };
 
 export const restoreSubtree = (

@@ -108,7 +108,9 @@ test("a deleted subtree comes back as it was, its canvas too", async () => {
   expect(await repository.snapshotSubtree("left", true)).not.toHaveProperty("canvas");
   const snapshot = await repository.snapshotSubtree("root", true);
   expect(await repository.deleteSubtree("root", true)).toEqual(["root", "left", "right", "leaf"]);
-  expect(await state()).toMatchObject({ canvases: [{ id: "other" }], nodes: [] });
+  expect(await repository.listCanvases()).toMatchObject([{ id: "other" }]);
+  await repository.dropEmptiedCanvases((await state()).emptiedCanvases);
+  expect(await state()).toMatchObject({ canvases: [{ id: "other" }], nodes: [], emptiedCanvases: {} });
   expect(await repository.getDeletedNodeIds()).toHaveLength(4);
 
   await expect(repository.restoreSubtree({ ...snapshot, account: "another" })).rejects.toThrow("账号已切换");

@@ -31,9 +31,6 @@ import * as providers from "./provider-operations.ts";
 import * as settings from "./settings-operations.ts";
 import type { StateStorage } from "./state-storage.ts";
 
-/** Sync looks several times in this time, unless the phone sleeps. */
-const upToDateMs = 60_000;
-
 /**
  * The single owner of one account's workspace. Changes run one after the other: each sees all that came before it, and is
  * saved before it counts. One that fails changes nothing, in memory or on disk.
@@ -52,12 +49,6 @@ export class WorkspaceRepository {
 
   /** Cards begun since the start. The turns of those that still wait for their answers run on this device. */
   readonly #runningCards = new Set<string>();
-
-  /**
-   * When the last full sync that got through had asked the cloud, by this device's clock. Canvases may have got cards since
-   * that are not here.
-   */
-  #caughtUpAt = Number.NEGATIVE_INFINITY;
 
   private constructor(state: WorkspaceState, stored: WorkspaceState, storage: StateStorage, vault: KeyVault) {
     this.#state = state;
@@ -234,14 +225,11 @@ export class WorkspaceRepository {
 
   /** Takes its turn among the writes: a deletion asked for right after it deletes just what it holds. */
   snapshotSubtree(rootId: string, withCanvas?: boolean): Promise<subtrees.SubtreeSnapshot> {
-    const takesCanvas = withCanvas && this.#knowsAllCards();
-    return this.mutate((state) => ({ state, result: subtrees.snapshotSubtree(state, rootId, takesCanvas) }));
+    return this.mutate((state) => ({ state, result: subtrees.snapshotSubtree(state, rootId, withCanvas) }));
   }
 
-  /** An emptied canvas stays while it may have cards that are not here: with it, they would be deleted everywhere. */
   deleteSubtree(rootId: string, dropEmptiedCanvas?: boolean): Promise<readonly string[]> {
-    const dropsCanvas = dropEmptiedCanvas && this.#knowsAllCards();
-    return this.mutate((state, at) => subtrees.deleteSubtree(state, at, rootId, dropsCanvas));
+    return this.mutate((state, at) => subtrees.deleteSubtree(state, at, rootId, dropEmptiedCanvas));
   }
 
   restoreSubtree(snapshot: subtrees.SubtreeSnapshot): Promise<readonly NodeView[]> {
@@ -382,18 +370,9 @@ export class WorkspaceRepository {
     return this.read((state) => sync.getRemoteStartCanvas(state, userId, canvasId));
   }
 
-  /**
-   * The signal may end the merge of a large pull halfway; the next pull then brings the rest. `askedAt` is when the pull
-   * began: it may have taken long, or the phone may have slept since.
-   */
-  async applyCloudSnapshot(
-    snapshot: CloudSnapshot,
-    userId: string,
-    signal?: AbortSignal,
-    askedAt = Date.now(),
-  ): Promise<CloudMergeResult> {
-    this.fallBehind();
-    const merge = await mergeInPortions(snapshot, async (portion, deletions) => {
+  /** The signal may end the merge of a large pull halfway; the next pull then brings the rest. */
+  applyCloudSnapshot(snapshot: CloudSnapshot, userId: string, signal?: AbortSignal): Promise<CloudMergeResult> {
+    return mergeInPortions(snapshot, async (portion, deletions) => {
       signal?.throwIfAborted();
       return this.#enqueue(() =>
         this.#commitWithKeys((state, _, keys) =>
@@ -401,23 +380,11 @@ export class WorkspaceRepository {
         ),
       );
     });
-    if (merge.unresolvedNodes === 0) this.catchUp(askedAt);
-    return merge;
   }
 
-  /** All that the cloud had at that moment is here. */
-  catchUp(askedAt: number): void {
-    this.#caughtUpAt = askedAt;
-  }
-
-  /** A full sync did not get through. */
-  fallBehind(): void {
-    this.#caughtUpAt = Number.NEGATIVE_INFINITY;
-  }
-
-  /** A workspace without an account has no cards elsewhere. */
-  #knowsAllCards(): boolean {
-    return Math.abs(Date.now() - this.#caughtUpAt) < upToDateMs || this.#state.boundUserId === null;
+  /** To be called when all cards are here that the cloud had. `emptied` is from before it was asked for them. */
+  dropEmptiedCanvases(emptied: WorkspaceState["emptiedCanvases"]): Promise<void> {
+    return this.#update((state) => canvases.dropEmptiedCanvases(state, emptied));
   }
 
   #update(change: (state: WorkspaceState) => WorkspaceState): Promise<void> {

@@ -44,6 +44,7 @@ export const metadataFields = [
   "bundledModelCatalogs",
   "outbox",
   "tombstones",
+  "emptiedCanvases",
   "lastMutationAt",
   "boundUserId",
   "syncInitialized",
@@ -115,7 +116,7 @@ export const readStateFields = (stored: PlainObject): StateFields => {
   const settings = plainObject(stored.settings) as Partial<Settings>;
   return {
     settings: { ...defaultSettings, ...settings, ...desktopNotificationSettings(settings) },
-    settingsUpdatedAt: Object.fromEntries(Object.entries(plainObject(stored.settingsUpdatedAt)).filter(isTimeEntry)),
+    settingsUpdatedAt: timesOf(stored.settingsUpdatedAt),
     providerSecrets: normalizeProviderSecrets(stored.providerSecrets),
     bundledModelCatalogs: sanitizeBundledModelCache(stored.bundledModelCatalogs),
     outbox: listOf(stored.outbox).flatMap((entry) => {
@@ -127,6 +128,7 @@ export const readStateFields = (stored: PlainObject): StateFields => {
       const { deletedAt, queued } = plainObject(entry);
       return ref ? [{ ...ref, deletedAt: timeOf(deletedAt), queued: queued === true }] : [];
     }),
+    emptiedCanvases: timesOf(stored.emptiedCanvases),
     lastMutationAt: timeOf(stored.lastMutationAt),
     boundUserId: typeof stored.boundUserId === "string" ? stored.boundUserId : null,
     syncInitialized: stored.syncInitialized === true,
@@ -180,5 +182,8 @@ const hasNumbers = <Field extends string>(
   object: PlainObject,
   fields: readonly Field[],
 ): object is Readonly<Record<Field, number>> => fields.every((field) => Number.isFinite(object[field]));
+
+const timesOf = (value: unknown): Readonly<Record<string, number>> =>
+  Object.fromEntries(Object.entries(plainObject(value)).filter(isTimeEntry));
 
 const isTimeEntry = (entry: [string, unknown]): entry is [string, number] => Number.isSafeInteger(entry[1]);

@@ -101,16 +101,20 @@ const mergePull = async (
   conflicting: ReadonlySet<string>,
   { pulls = () => true, request }: SyncOptions,
 ): Promise<CloudMergeResult> => {
-  const snapshot = await pull(repository, backend, conflicting, pulls);
+  const { emptiedCanvases } = await repository.read((state) => state);
+  const tables = new Set(syncedEntities.filter(pulls));
+  const snapshot = await pull(repository, backend, conflicting, tables);
   request?.();
-  return repository.applyCloudSnapshot(snapshot, userId);
+  const merge = await repository.applyCloudSnapshot(snapshot, userId);
+  if (tables.has("nodes") && merge.unresolvedNodes === 0) await repository.dropEmptiedCanvases(emptiedCanvases);
+  return merge;
 };
 
 const pull = async (
   repository: WorkspaceRepository,
   backend: CloudBackend,
   forced: ReadonlySet<string>,
-  pulls: (entity: SyncedEntity) => boolean,
+  tables: ReadonlySet<SyncedEntity>,
 ): Promise<CloudSnapshot> => {
   const versions = await repository.getNodeVersions();
   const needsPull = ({ id, status, updated_at }: PulledRow): boolean => {
@@ -118,7 +122,7 @@ const pull = async (
     const isSame = local?.status === status && local?.updatedAt === updated_at;
     return forced.has(String(id)) || status === "streaming" || !isSame;
   };
-  const all = (entity: SyncedEntity) => (pulls(entity) ? structuredClone([...backend.rows(entity).values()]) : []);
+  const all = (entity: SyncedEntity) => (tables.has(entity) ? structuredClone([...backend.rows(entity).values()]) : []);
   const snapshot = {
     canvases: all("canvases"),
     nodes: all("nodes").filter(needsPull),

@@ -143,7 +143,7 @@ const nothing = async (): Promise<void> => undefined;
 
 /** What the calls touch of the services that need a network or a phone. */
 const offline = {
-  sync: { pushLocalChanges: nothing, refreshReadReceipts: nothing },
+  sync: { pushLocalChanges: nothing, syncNow: nothing, refreshReadReceipts: nothing },
   push: { refresh: nothing },
   notifications: { preparePermission: nothing },
   catalogs: { providers: () => [], runBuiltInCatalogRefresh: nothing },

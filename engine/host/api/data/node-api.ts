@@ -108,6 +108,8 @@ export const createNodeApi = ({
   deleteSubtree: async (rootId: string, token: string): Promise<void> => {
     await deletions.finalize(rootId, token);
     void sync.pushLocalChanges();
+    // Only what the cloud has can tell whether the canvas goes with its last card.
+    void sync.syncNow(true);
   },
 
   /** Brings the deleted cards back, until the page is left. */
