@@ -79,6 +79,8 @@ export const startPhone = async (options: PhoneOptions): Promise<PhoneServer> =>
   };
   server.on("request", (incoming, outgoing) => {
     respond(incoming, outgoing).catch((error: unknown) => {
+      // Who has left waits for nothing: browsers ask for icons by themselves, and a tab may close first.
+      if (outgoing.destroyed) return;
       console.error("The emulated phone failed at", incoming.method, incoming.url, error);
       if (outgoing.headersSent) outgoing.destroy();
       else outgoing.writeHead(500).end();
