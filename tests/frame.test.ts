@@ -267,6 +267,10 @@ test("on a small phone neither the tab of the list nor a banner takes a press me
   await button(page, "Settings (models / API keys)").tap();
   await expectOpen(page, "settings");
   expect(await page.evaluate(coveredControls, ".settings-panel :is(button, select)")).toEqual([]);
+  await button(page, "+ Add").tap();
+  await page.getByRole("dialog", { name: "Add provider" }).waitFor();
+  expect(await page.evaluate(coveredControls, ".provider-editor :is(button, select, label)")).toEqual([]);
+  await pressBack(page);
   await button(page, "Dismiss message").tap();
   await pressBack(page);
 

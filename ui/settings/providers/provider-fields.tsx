@@ -16,7 +16,7 @@ export const ProviderFields = ({ form, change }: FieldsProps) => {
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => change({ [field]: target.value }),
   });
   return (
-    <div className="provider-fields">
+    <div className="panel-body provider-fields">
       <Field label={t("服务商(预设仅预填表单,所有字段可改)", "Vendor (presets only prefill the editable fields)")}>
         {(names) => (
           <NativeSelect
