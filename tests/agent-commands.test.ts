@@ -78,6 +78,15 @@ test("Claude Code exports a conversation that began at the computer, and hears a
   await aside.getByRole("button", { name: "Send" }).tap();
   await aside.getByText("This side chat is emulated.").waitFor();
   expect(await phone.accessibilityFaults()).toEqual([]);
+  // A small phone on its side, beside its keyboard.
+  await page.setViewportSize({ width: 568, height: 158 });
+  const hasRoom = () =>
+    aside.evaluate((panel) => {
+      const [list, send] = [".messages", "form > .button"].map((part) => panel.querySelector(part));
+      const twoLines = 46;
+      return (list?.clientHeight ?? 0) >= twoLines && (send?.getBoundingClientRect().bottom ?? 999) <= innerHeight;
+    });
+  await expect.poll(hasRoom).toBe(true);
   await aside.getByRole("button", { name: "Close" }).tap();
   await button("Stop").waitFor();
 });

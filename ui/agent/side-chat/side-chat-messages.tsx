@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useRef } from "react";
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
 import type { SideChat } from "#engine/remote/commands/command-result.ts";
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
@@ -20,10 +20,18 @@ const followPixels = 60;
 export const SideChatMessages = ({ engine, chat: { messages, busy }, follows, hidden }: SideChatMessagesProps) => {
   const { t } = useLanguage();
   const list = useRef<HTMLOListElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with them it grows, and while it is hidden it cannot scroll
-  useLayoutEffect(() => {
+  const showEnd = useEffectEvent((): void => {
     if (follows.current) list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [messages, hidden]);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with them it grows, and while it is hidden it cannot scroll
+  useLayoutEffect(() => showEnd(), [messages, hidden]);
+  useEffect(() => {
+    if (!list.current) return undefined;
+    // A soft keyboard takes its room from the end.
+    const sizes = new ResizeObserver(() => showEnd());
+    sizes.observe(list.current);
+    return () => sizes.disconnect();
+  }, []);
   return (
     <ol
       ref={list}
@@ -32,6 +40,12 @@ export const SideChatMessages = ({ engine, chat: { messages, busy }, follows, hi
         follows.current = scrollHeight - scrollTop - clientHeight <= followPixels;
       }}
     >
+      <li className="panel-note">
+        {t(
+          "基于打开时整个画布的内容（包含所有分支），主任务继续运行。关闭后清除旁聊。",
+          "Uses the entire canvas snapshot from when opened, including all branches. Your main task keeps running. Closing clears this chat.",
+        )}
+      </li>
       {messages.length === 0 && (
         <li className="panel-note">
           {t("可以问个问题，或讨论另一种思路。", "Ask a question or explore another idea.")}

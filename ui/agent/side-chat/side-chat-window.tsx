@@ -107,12 +107,6 @@ export const SideChatWindow = (props: SideChatWindowProps) => {
             </button>
           </TitleBar>
         </div>
-        <p className="panel-note">
-          {t(
-            "基于打开时整个画布的内容（包含所有分支），主任务继续运行。关闭后清除旁聊。",
-            "Uses the entire canvas snapshot from when opened, including all branches. Your main task keeps running. Closing clears this chat.",
-          )}
-        </p>
         <SideChatMessages engine={engine} chat={chat} follows={follows} hidden={collapsed} />
         <form onSubmit={send}>
           {error !== null && <NoticeLine tone="red">{translateError(error)}</NoticeLine>}

@@ -1,6 +1,6 @@
 import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { trackDrag } from "#ui/shared/gestures/track-drag.ts";
-import { subscribeToViewport, visibleArea } from "#ui/shared/viewport.ts";
+import { subscribeToViewport, visibleArea, visibleHeight } from "#ui/shared/viewport.ts";
 import { keepInside, type Place } from "./floating-place.ts";
 
 /** Keeps a panel where it was dragged to, and within what is seen of the window. Until it has to move, its styles place it. */
@@ -15,6 +15,8 @@ export const useFloatingPanel = (panel: RefObject<HTMLElement | null>) => {
     if (x !== box.left || y !== box.top) setPlace({ x, y });
   };
   const stayInside = useEffectEvent((): void => {
+    // Not every soft keyboard makes the window lower, by which the styles go.
+    panel.current?.style.setProperty("--seen-height", `${visibleHeight()}px`);
     const box = panel.current?.getBoundingClientRect();
     if (box) moveTo({ x: box.left, y: box.top });
   });
