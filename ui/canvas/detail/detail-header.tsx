@@ -1,5 +1,6 @@
 import { type ComponentProps, useRef } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { ReadStatusIcon } from "#ui/shared/icons/read-status-icon.tsx";
 import { useAppStore } from "#ui/store/app-store.ts";
@@ -108,6 +109,17 @@ const FontSizeButton = ({ sign, ...button }: { readonly sign: string } & Compone
   </HeaderButton>
 );
 
-const HeaderButton = ({ label, ...button }: { readonly label: string } & ComponentProps<"button">) => (
-  <button type="button" className="icon-button" aria-label={label} title={label} {...button} />
+const HeaderButton = ({
+  label,
+  disabled = false,
+  ...button
+}: { readonly label: string } & ComponentProps<"button">) => (
+  <button
+    type="button"
+    className="icon-button"
+    aria-label={label}
+    title={label}
+    {...button}
+    {...useKeptDisabled(disabled)}
+  />
 );

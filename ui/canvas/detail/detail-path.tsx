@@ -1,5 +1,6 @@
 import { memo, useState } from "react";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { ReasoningMemory } from "./blocks/reasoning-fold.ts";
 import { useAncestors } from "./card-selectors.ts";
@@ -84,13 +85,15 @@ interface PageBarProps {
 
 const PageBar = ({ page: { start, end, index, pageCount }, turnCount, onTurn }: PageBarProps) => {
   const { t } = useLanguage();
+  const earlierDisabled = useKeptDisabled(index === 0);
+  const newerDisabled = useKeptDisabled(index === pageCount - 1);
   return (
     <div className="path-pages" data-history-pagination="">
-      <button type="button" disabled={index === 0} onClick={() => onTurn(index - 1)}>
+      <button type="button" onClick={() => onTurn(index - 1)} {...earlierDisabled}>
         {t("更早记录", "Earlier turns")}
       </button>
       <span>{t(`第 ${start + 1}–${end} 轮 / 共 ${turnCount} 轮`, `Turns ${start + 1}–${end} of ${turnCount}`)}</span>
-      <button type="button" disabled={index === pageCount - 1} onClick={() => onTurn(index + 1)}>
+      <button type="button" onClick={() => onTurn(index + 1)} {...newerDisabled}>
         {t("较新记录", "Newer turns")}
       </button>
     </div>

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { useDismiss } from "#ui/shared/dismiss/use-dismiss.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import type { ActionIconKind } from "#ui/shared/icons/action-icon-paths.ts";
@@ -99,8 +100,8 @@ interface MenuItemProps {
   readonly children: string;
 }
 
-const MenuItem = ({ icon, disabled, onPress, children }: MenuItemProps) => (
-  <button type="button" className="menu-item" disabled={disabled} onClick={() => onPress()}>
+const MenuItem = ({ icon, disabled = false, onPress, children }: MenuItemProps) => (
+  <button type="button" className="menu-item" onClick={() => onPress()} {...useKeptDisabled(disabled)}>
     <ActionIcon kind={icon} />
     <span>{children}</span>
   </button>

@@ -5,6 +5,7 @@ import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { messageOf } from "#engine/shared/errors.ts";
 import { UpdateHintButton } from "#ui/canvas/card/parts/update-hint-button.tsx";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { AppLogo } from "#ui/shared/icons/app-logo.tsx";
 import { AccountAvatar } from "../account/account-avatar.tsx";
@@ -141,6 +142,7 @@ interface BrowserButtonProps {
 const BrowserButton = ({ actions, restoring, available }: BrowserButtonProps) => {
   const { t } = useLanguage();
   const underWay = restoring || actions.occupied;
+  const disabled = useKeptDisabled(underWay || !available);
   const whatIsUnderWay = (): string => {
     if (restoring) return t("正在恢复登录…", "Restoring sign-in…");
     return actions.busy === "switch" ? t("正在打开账号…", "Opening account…") : t("正在登录…", "Signing in…");
@@ -149,9 +151,9 @@ const BrowserButton = ({ actions, restoring, available }: BrowserButtonProps) =>
     <button
       type="button"
       className="button button-accent login-primary"
-      disabled={underWay || !available}
       aria-busy={underWay}
       onClick={() => actions.signInThroughBrowser("sign-in")}
+      {...disabled}
     >
       {underWay ? whatIsUnderWay() : t("登录 / 注册", "Sign in / Sign up")}
       {underWay ? <span className="ferry-line" /> : <ActionIcon kind="external" />}

@@ -1,7 +1,9 @@
 import { memo } from "react";
 import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import type { ActionIconKind } from "#ui/shared/icons/action-icon-paths.ts";
 import type { Board } from "../board.ts";
 import { viewOfAllCards } from "../view/fits.ts";
 import { maxZoom, minZoom, zoomAbout } from "../view-geometry.ts";
@@ -33,11 +35,22 @@ export const ZoomControls = memo(({ board: { store, camera } }: { readonly board
 
   return (
     <div className="canvas-controls">
-      {buttons.map(({ icon, label, isDisabled, press }) => (
-        <button key={icon} type="button" aria-label={label} title={label} disabled={isDisabled} onClick={press}>
-          <ActionIcon kind={icon} />
-        </button>
+      {buttons.map((button) => (
+        <ZoomButton key={button.icon} {...button} />
       ))}
     </div>
   );
 });
+
+interface ZoomButtonProps {
+  readonly icon: ActionIconKind;
+  readonly label: string;
+  readonly isDisabled: boolean;
+  readonly press: () => void;
+}
+
+const ZoomButton = ({ icon, label, isDisabled, press }: ZoomButtonProps) => (
+  <button type="button" aria-label={label} title={label} onClick={press} {...useKeptDisabled(isDisabled)}>
+    <ActionIcon kind={icon} />
+  </button>
+);

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { NoUsageServiceError, type UsageBudget } from "#engine/backend/access/usage-budget.ts";
 import { installScriptedEngine, pass, sampleBudget } from "../testing/scripted-engine.ts";
@@ -49,4 +49,13 @@ test("it asks once at a time, never while hidden, and at once on coming back", a
 
   await pass(30_000);
   expect(screen.getByRole("progressbar").getAttribute("aria-valuetext")).toBe("Used $0.00 / $1.00");
+});
+
+test("whoever refreshes it by keys stays at the button", async () => {
+  render(<AllowancePanel userId="mei" />);
+  await pass();
+  const button = screen.getByRole<HTMLButtonElement>("button", { name: "Refresh allowance" });
+  act(() => button.focus());
+  fireEvent.click(button);
+  expect([button.disabled, button.getAttribute("aria-disabled")]).toEqual([false, "true"]);
 });

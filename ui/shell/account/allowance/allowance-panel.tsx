@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from "react";
 import type { UsageBudget } from "#engine/backend/access/usage-budget.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
 import { useDelayedFlag } from "#ui/shared/use-delayed-flag.ts";
 import { formatDollars, formatPercent, usagePercentages, usageTone } from "./allowance-figures.ts";
@@ -13,6 +14,7 @@ export const AllowancePanel = memo(({ userId }: { readonly userId: string }) => 
   const [allowance, onAllowance] = useState<Allowance>("unread");
   const [loading, onLoading] = useState(true);
   const showsLoading = useDelayedFlag(loading);
+  const refreshDisabled = useKeptDisabled(loading && (allowance === "unread" || showsLoading));
   const [refreshes, setRefreshes] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh subscribes anew
   useEffect(() => subscribeToAllowance(userId, { onAllowance, onLoading }), [userId, refreshes]);
@@ -28,7 +30,7 @@ export const AllowancePanel = memo(({ userId }: { readonly userId: string }) => 
           className="icon-button"
           aria-label={refreshLabel}
           title={refreshLabel}
-          disabled={loading && (allowance === "unread" || showsLoading)}
+          {...refreshDisabled}
           onClick={() => {
             onAllowance("unread");
             setRefreshes(refreshes + 1);
