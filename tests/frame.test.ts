@@ -202,6 +202,15 @@ test("deletions can be called off in the status stack, and failures stand there 
   await rows.getByRole("button", { name: "Undo" }).click();
   await card(page, "second").waitFor();
   await expect.poll(() => rows.count()).toBe(0);
+
+  // Who works by keys goes on at the work, also when the canvas goes with its first card.
+  const focused = () => page.evaluate(() => document.activeElement?.className);
+  await page.keyboard.press("Tab");
+  await card(page, "first").getByRole("button", { name: "Delete this card" }).press("Enter");
+  await expect.poll(focused).toBe("canvas-main");
+  await rows.getByRole("button", { name: "Undo" }).press("Enter");
+  await card(page, "first").waitFor();
+  await expect.poll(focused).toBe("canvas-main");
 });
 
 /** Runs in the page. Names the controls that lie under a notice. */

@@ -19,6 +19,11 @@ export const leavePanel = (panel: HTMLElement, opener: Element | null): void => 
   if (isLeft) returnFocus(opener?.matches(textFieldSelector) ? null : opener);
 };
 
+/** As `ref` of what goes once it is answered, such as a notice: whoever was in it goes on at the work itself. */
+export const passFocusOn = (part: HTMLDivElement) => (): void => {
+  if (part.contains(document.activeElement)) returnFocus(null);
+};
+
 /** Gives the focus back to what had it before, or to the work itself where that is gone, hidden or disabled. */
 export const returnFocus = (opener: Element | null): void => {
   if (opener === document.body) return;

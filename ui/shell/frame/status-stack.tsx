@@ -1,6 +1,8 @@
 import { translateError } from "#engine/language/translate-error.ts";
 import { useLanguage } from "#engine/language/use-language.ts";
+import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
 import { ActionIcon } from "#ui/shared/icons/action-icon.tsx";
+import { passFocusOn } from "#ui/shared/layout/move-focus.ts";
 import type { PendingNodeDelete } from "#ui/store/app-state.ts";
 import { setBanner, useAppStore } from "#ui/store/app-store.ts";
 import { undoPendingNodeDelete } from "#ui/store/editing/card-deletion.ts";
@@ -19,7 +21,7 @@ export const StatusStack = () => {
         <DeletionRow key={deletion.token} {...deletion} />
       ))}
       {banner && (
-        <div role="alert">
+        <div ref={passFocusOn} role="alert">
           <p className="status-banner">{translateError(banner)}</p>
           <button
             type="button"
@@ -37,6 +39,7 @@ export const StatusStack = () => {
 
 const DeletionRow = ({ token, deletedCount, busy }: PendingNodeDelete) => {
   const { t } = useLanguage();
+  const disabled = useKeptDisabled(busy !== null);
   const texts = {
     finalizing: t("正在永久删除…", "Permanently deleting…"),
     undoing: t("正在撤销删除…", "Undoing deletion…"),
@@ -46,9 +49,9 @@ const DeletionRow = ({ token, deletedCount, busy }: PendingNodeDelete) => {
     ),
   };
   return (
-    <div>
+    <div ref={passFocusOn}>
       <p>{texts[busy ?? "waiting"]}</p>
-      <button type="button" className="button" disabled={busy !== null} onClick={() => undoPendingNodeDelete(token)}>
+      <button type="button" className="button" onClick={() => undoPendingNodeDelete(token)} {...disabled}>
         {t("撤销", "Undo")}
       </button>
     </div>

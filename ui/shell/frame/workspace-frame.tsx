@@ -3,6 +3,7 @@ import { CanvasBoard } from "#ui/canvas/board/canvas-board.tsx";
 import { UndoButton } from "#ui/canvas/board/undo-button.tsx";
 import { CardDetailErrorBoundary } from "#ui/canvas/detail/detail-error-boundary.tsx";
 import { Composer } from "#ui/composer/composer.tsx";
+import { passFocusOn } from "#ui/shared/layout/move-focus.ts";
 import { isOnboardingVisible } from "#ui/shared/onboarding-storage.ts";
 import { useAppStore } from "#ui/store/app-store.ts";
 import { lateCode, OnDemand, useFetchAhead } from "#ui/store/on-demand.tsx";
@@ -72,7 +73,7 @@ export const WorkspaceFrame = () => {
             ) : (
               <>
                 <EmptyCanvasHint />
-                <div className="empty-canvas-undo">
+                <div ref={passFocusOn} className="empty-canvas-undo">
                   <UndoButton />
                 </div>
               </>

@@ -1,4 +1,5 @@
 import type { Unsubscribe } from "#engine/shared/unsubscribe.ts";
+import { returnFocus } from "#ui/shared/layout/move-focus.ts";
 import type { Board, BoardState } from "../board.ts";
 import { neighboursOf } from "../cards/cards-in-sight.ts";
 import { revealCard } from "../view/reveal.ts";
@@ -31,18 +32,17 @@ export const subscribeToMouseAndKeys = (
     board.keysMovedTo(target instanceof Element && target.matches(":focus-visible") ? nodeId : null);
   };
 
-  /** Who deletes a card by keys goes on at its parent, else at its neighbour. */
+  /** Who deletes a card by keys goes on at its parent, else at its neighbour, else where the canvas was. */
   const followDeletion = ({ nodes }: BoardState, before: BoardState): void => {
     const { keyedId } = board;
     if (nodes === before.nodes || keyedId === null || nodes.has(keyedId)) return;
     const parentId = before.edges.find(({ target }) => target === keyedId)?.source;
     const nextId = [parentId, ...neighboursOf(before.nodes, keyedId)].find((id) => id !== undefined && nodes.has(id));
     board.keysMovedTo(nextId ?? null);
-    if (nextId === undefined) return;
-    revealCard(board, nextId);
+    if (nextId !== undefined) revealCard(board, nextId);
     requestAnimationFrame(() => {
-      const card = element.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nextId)}"]`);
-      if (document.activeElement === document.body) card?.focus({ preventScroll: true });
+      const card = element.querySelector(`.react-flow__node[data-id="${CSS.escape(nextId ?? "")}"]`);
+      if (document.activeElement === document.body) returnFocus(card);
     });
   };
 
