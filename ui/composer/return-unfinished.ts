@@ -4,7 +4,7 @@ import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { draftKey } from "#ui/store/account/attachment-drafts.ts";
 import { appStore, setClaudeComputer, setCodexComputer } from "#ui/store/app-store.ts";
 import { withEntry } from "#ui/store/immutable-updates.ts";
-import type { ReturnOf } from "#ui/store/sending/deliver-message.ts";
+import type { ResumeInput, ReturnOf } from "#ui/store/sending/deliver-message.ts";
 import { messageOfContent } from "./claude/message-content.ts";
 import { returnOf } from "./draft/returned-drafts.ts";
 
@@ -28,6 +28,12 @@ export const returnOfUnfinished: ReturnOf = (request) => {
   );
   return (...how) => takeBack({ canvasId, nodeId: deliveryId, parentId }, ...how);
 };
+
+export const resumeUnfinishedInput: ResumeInput = (request, options) =>
+  void attemptAction("继续发送排队消息", async () => {
+    const { resumeLiveInput } = await import("./agent/live-input/live-input.ts");
+    await resumeLiveInput(request, options, () => returnOfUnfinished(request)?.(true));
+  });
 
 /** Where the first message of a session was to go. */
 const chooseAgain = (engine: AgentEngine, { deviceId, directory }: RemoteTarget): void => {

@@ -127,6 +127,13 @@ test.each<[string, Omit<FaultRule, "match">]>([
   }
 });
 
+test("a sync has caught up with the cloud also when the cloud refuses what it uploads", async () => {
+  const { phone } = await openTwoDevices();
+  await phone.workspace.repository.createCanvas("Tides");
+  cloud.network.faults.add({ match: { method: "POST", path: "/canvases" }, response: { status: 400, body: {} } });
+  expect(await phone.engine.syncNow(true)).toMatchObject({ isCaughtUp: true, error: expect.any(String) });
+});
+
 test("a pull that breaks off merges nothing, and the next one asks only for the cards that did not come", async () => {
   const account = await openAccount(cloud);
   await account.insert("canvases", { id: "canvas", title: "Tides", created_at: 1, updated_at: 1 });
@@ -136,7 +143,8 @@ test("a pull that breaks off merges nothing, and the next one asks only for the 
   const whole = { method: "GET", path: "/nodes?select=*" };
   cloud.network.faults.add({ match: whole, times: 6 });
   cloud.network.faults.add({ match: whole, drop: "after" });
-  expect(await engine.syncNow(true)).toMatchObject({ pulledChanges: false, error: expect.stringContaining("拉取") });
+  const brokenOff = { pulledChanges: false, isCaughtUp: false, error: expect.stringContaining("拉取") };
+  expect(await engine.syncNow(true)).toMatchObject(brokenOff);
   expect(await workspace.state()).toMatchObject({ canvases: [], nodes: [] });
 
   cloud.network.faults.clear();
@@ -493,5 +501,5 @@ test("a canvas is published once for an agent, and only for its own account", as
   await expect(device.engine.publishRemoteStartCanvas(id)).rejects.toThrow("Sync new canvas failed: TypeError");
   device.userId = null;
   await expect(device.engine.publishRemoteStartCanvas(id)).rejects.toThrow("Sign in to Mossferry");
-  expect(await device.engine.syncNow(true)).toEqual({ pulledChanges: false, error: null });
+  expect(await device.engine.syncNow(true)).toEqual({ pulledChanges: false, isCaughtUp: false, error: null });
 });

@@ -38,6 +38,8 @@ export interface SyncEngineOptions extends SyncConnectionOptions {
 export interface SyncRunResult {
   /** The cloud brought something new. */
   readonly pulledChanges: boolean;
+  /** All that the cloud had when the sync began is here, whatever went wrong after that. */
+  readonly isCaughtUp: boolean;
   readonly error: string | null;
   /** These two are absent when the sync was not begun or was called off. */
   readonly warning?: SyncStatus["warning"];
@@ -274,8 +276,11 @@ export class SyncEngine {
     const enter = (stage: SyncStage): void => {
       this.#health.touch(stage);
       trace.stage(stage);
+      // A full sync uploads once it has taken in what the cloud had.
+      isCaughtUp ||= full && stage === "push-records";
     };
     let pulledChanges = false;
+    let isCaughtUp = false;
     const onDataChanged = (): void => {
       pulledChanges = true;
       this.#onDataChanged();
@@ -297,8 +302,8 @@ export class SyncEngine {
     trace.finish(end.outcome, failure);
     if (pulledChanges) this.#status.raiseDataChanged({ syncing: false });
     else this.#status.update({ syncing: false });
-    if (end.outcome === "cancelled") return { pulledChanges, error: null };
-    return { pulledChanges, error: end.outcome === "failed" ? error : null, warning, pendingReason };
+    if (end.outcome === "cancelled") return { pulledChanges, isCaughtUp, error: null };
+    return { pulledChanges, isCaughtUp, error: end.outcome === "failed" ? error : null, warning, pendingReason };
   }
 
   async #run(run: Pick<SyncRun, "full" | "enter" | "onDataChanged">): Promise<SyncEnd> {
@@ -375,4 +380,5 @@ export class SyncEngine {
   }
 }
 
-const notBegun = (error: string | null): Promise<SyncRunResult> => Promise.resolve({ pulledChanges: false, error });
+const notBegun = (error: string | null): Promise<SyncRunResult> =>
+  Promise.resolve({ pulledChanges: false, isCaughtUp: false, error });

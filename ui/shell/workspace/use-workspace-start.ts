@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { pickText } from "#engine/language/language-store.ts";
 import { warnActionFailed } from "#engine/shared/attempt-action.ts";
 import { messageOf } from "#engine/shared/errors.ts";
-import { returnOfUnfinished } from "#ui/composer/return-unfinished.ts";
+import { resumeUnfinishedInput, returnOfUnfinished } from "#ui/composer/return-unfinished.ts";
 import { setBanner } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
 import { resumeDeliveries } from "#ui/store/sending/deliver-message.ts";
@@ -21,7 +21,7 @@ export const useWorkspaceStart = (): readonly [WorkspaceStart, retry: () => void
 
   const load = useCallback(() => {
     setStart({ phase: "loading" });
-    const loading = init(() => resumeDeliveries(returnOfUnfinished));
+    const loading = init(() => resumeDeliveries(returnOfUnfinished, resumeUnfinishedInput));
     Promise.all([loading, wasDetailOpen() && detailPanelCode.load().catch(() => undefined)]).then(
       // At once, with all that the views do when they mount: the first frame of the workspace is then its final one.
       () => flushSync(() => setStart({ phase: "ready" })),

@@ -135,6 +135,7 @@ test("messages that were on their way when the app ended are so again, and what 
       ({ content }) =>
         (isCardGone) =>
           void returned.push([content, isCardGone]),
+      () => undefined,
     ),
   );
   expect(nodeIds()).toEqual(["tides", "moon", earlier.id, "delivery:arrives", "delivery:fails"]);

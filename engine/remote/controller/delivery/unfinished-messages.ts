@@ -1,6 +1,7 @@
 import { attemptAction } from "#engine/shared/attempt-action.ts";
 import { AccountChangedError, messageOf } from "#engine/shared/errors.ts";
 import type { DeliveryProgress } from "#engine/shared/event-hub.ts";
+import { beginsTurn } from "../../commands/envelope.ts";
 import type { AgentMessage } from "../agent-message.ts";
 import type { ControllerState } from "../controller-state.ts";
 import type { DeliveryRecord } from "./delivery-records.ts";
@@ -46,7 +47,8 @@ export const restoreMessages = (state: ControllerState, owner: string): Promise<
 
 const restore = ({ deliveries, pending }: ControllerState, kept: KeptMessage): void => {
   const { id, command, isCancelled } = kept;
-  if (command && !pending.has(command)) pending.add(command);
+  // Each thing said to a running turn has an id of its own: nothing said later is a retry of it, or has to wait.
+  if (command && beginsTurn(command.command) && !pending.has(command)) pending.add(command);
   const delivery = deliveries.delivery(id);
   // It has been under way all along.
   if (delivery.sent || delivery.result) return;

@@ -1,10 +1,14 @@
+import type { UnfinishedSend } from "#engine/host/api/data/node-api.ts";
+import { remoteFailures } from "#engine/language/failures/remote-failures.ts";
 import { pickText } from "#engine/language/language-store.ts";
 import { UnconfirmedError } from "#engine/remote/commands/unconfirmed-error.ts";
+import type { LiveInputOptions } from "#engine/remote/controller/agent-message.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
 import { wait } from "#engine/shared/async.ts";
+import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { pressAgainMs } from "#ui/shared/gestures/use-meant-press.ts";
-import { currentDraftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
+import { currentDraftKey, draftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
 import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
@@ -61,7 +65,6 @@ export const isLiveInputAllowed = (state: AppState, target: AgentTarget | null):
 
 /** Says the draft to the running turn: to join it, or to wait for its end. */
 export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput["mode"]): Promise<void> => {
-  const session = storeSession();
   const state = appStore.getState();
   const nodeId = selectedCard(state)?.id;
   const key = currentDraftKey(state);
@@ -77,22 +80,51 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   setDraftText(key, "");
   for (const { id } of draft.attachments) removePendingAttachment(id);
   const sent = { ...input, key, answer: engine.send(input), idsBefore: new Set(waitingIds()) };
+  await follow(sent, { onTaken: () => mode === "queue" && remember(), giveBack: () => returnDraft(key, draft) });
+};
+
+/** Goes on with what was on its way when the app ended, or when another account came on screen. */
+export const resumeLiveInput = async (
+  request: UnfinishedSend["request"],
+  { mode, clientInputId, messageId }: LiveInputOptions,
+  giveBack: () => void,
+): Promise<void> => {
+  const { canvasId, parentId, content: text, attachments = [], deliveryId } = request;
+  const session = storeSession();
+  const answer = api.node.send(request).then(({ cancelled }) => {
+    if (cancelled) throw createError(remoteFailures.deliveryCancelled);
+  });
+  const input = { id: clientInputId ?? messageId ?? deliveryId, nodeId: parentId ?? "", mode, text, attachments };
+  const sent = { ...input, key: draftKey(canvasId, parentId), answer, idsBefore: new Set<string>() };
+  await follow(sent, { onTaken: () => undefined, giveBack });
+  if (!session.ended) await api.node.dismiss(deliveryId);
+};
+
+interface LiveInputEnds {
+  readonly onTaken: () => unknown;
+  /** It is sure that it will not run. */
+  readonly giveBack: () => void;
+}
+
+const follow = async (sent: LiveInputOnItsWay, { onTaken, giveBack }: LiveInputEnds): Promise<void> => {
+  const { id: sentId, key, text } = sent;
+  const session = storeSession();
   liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: [...onTheirWay, sent], notice: null }));
   try {
-    await untilListed(input.id, sent.answer);
+    await untilListed(sentId, sent.answer);
     if (session.ended) return;
-    if (mode === "queue") remember();
+    onTaken();
     liveInputStore.setState({ failed: null });
   } catch (error) {
     if (session.ended) return;
     const reason = cleanErrorMessage(error);
     if (error instanceof UnconfirmedError) {
-      return liveInputStore.setState({ notice: { key, text: reason, said: draft.text } });
+      return liveInputStore.setState({ notice: { key, text: reason, said: text } });
     }
-    returnDraft(key, draft);
-    liveInputStore.setState({ failed: input, notice: { key, text: `${notSent}: ${reason}` } });
+    giveBack();
+    liveInputStore.setState({ failed: sent, notice: { key, text: `${notSent}: ${reason}` } });
   } finally {
-    liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: onTheirWay.filter(({ id }) => id !== input.id) }));
+    liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: onTheirWay.filter(({ id }) => id !== sentId) }));
   }
 };
 
@@ -215,5 +247,6 @@ const changeQueuedInput = async (
   } catch (error) {
     notice = cleanErrorMessage(error);
   }
-  if (!session.ended) liveInputStore.setState({ busy: null, notice: notice === null ? null : { key, text: notice } });
+  if (!session.ended)
+    liveInputStore.setState({ busy: null, ...(notice !== null && { notice: { key, text: notice } }) });
 };
