@@ -181,10 +181,11 @@ test("what undo needed is removed at the next start, unless it was used", async 
 
   await stager.stage("root", otherToken);
   await stager.finalize("root", otherToken);
-  const removed = [
-    ["remove", ["a.png"]],
-    ["detach", "canvas"],
-  ];
+  // Only the next sync tells whether the canvas goes with its last card.
+  const files = ["remove", ["a.png"]];
+  expect(await restart()).toEqual([files]);
+  await repository.dropEmptiedCanvases((await repository.read((state) => state)).emptiedCanvases);
+  const removed = [files, files, ["detach", "canvas"]];
   expect(await restart()).toEqual(removed);
   expect(await restart()).toEqual(removed);
 

@@ -192,9 +192,11 @@ export class DeletionStager {
     for (const [token, { files, canvasId }] of leftoversOfEarlierPages()) {
       await attemptAction("清理撤销历史附件", async () => {
         await attachments.remove(files);
-        // It has stayed if the cloud had more cards of it.
-        const hasStayed = (await repository.listCanvases()).some(({ id }) => id === canvasId);
-        if (canvasId && !hasStayed) await codebases?.detachCanvas(canvasId);
+        // One that is neither there nor deleted waits for the next sync, or is another account's.
+        const isDeleted = canvasId !== null && (await repository.isDeleted(canvasId));
+        const isThere = (await repository.listCanvases()).some(({ id }) => id === canvasId);
+        if (canvasId !== null && !isDeleted && !isThere) return;
+        if (isDeleted) await codebases?.detachCanvas(canvasId);
         forgetLeftovers(token);
       });
     }

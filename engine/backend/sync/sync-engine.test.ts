@@ -315,6 +315,27 @@ test.each<[string, (emptying: Emptying) => Promise<unknown>]>([
   for (const device of [desk, phone]) expect(await cardIds(device)).toContain("written elsewhere");
 });
 
+test("what was begun offline outlives a canvas that another phone has emptied since", async () => {
+  const { desk, phone, syncBoth } = await openTwoDevices();
+  const card = { canvasId: "canvas", parentId: null, userMessage: "On a train", model: "m", providerId: "p" };
+  const { id } = await desk.workspace.repository.createNode({ ...card, status: "done" });
+  await phone.workspace.repository.deleteSubtree("root", true);
+  for (let sync = 0; sync < 2; sync += 1) await phone.engine.syncNow(true);
+  await syncBoth();
+  for (const device of [desk, phone]) expect(await cardIds(device)).toEqual([id]);
+});
+
+test("an undo outlives the same deletion on another phone", async () => {
+  const { desk, phone, syncBoth } = await openTwoDevices();
+  const deleted = await phone.workspace.repository.snapshotSubtree("root", true);
+  for (const { workspace } of [desk, phone]) await workspace.repository.deleteSubtree("root", true);
+  for (let sync = 0; sync < 2; sync += 1) await desk.engine.syncNow(true);
+  await phone.workspace.repository.restoreSubtree(deleted);
+  await phone.engine.syncNow(true);
+  await syncBoth();
+  for (const device of [desk, phone]) expect(await cardIds(device)).toEqual(["reply", "root"]);
+});
+
 test("a canvas goes with its last card also where the cloud holds replies without a parent for good", async () => {
   const { account, phone } = await openTwoDevices();
   await account.insert("nodes", { ...cardRow("orphan"), parent_id: "nowhere" });

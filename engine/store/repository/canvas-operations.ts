@@ -91,9 +91,9 @@ export const deleteCanvas = (state: WorkspaceState, at: number, canvasId: string
 };
 
 /**
- * Deletes the canvases that are still as the deletion of their last card has left them, as of that deletion: what others
- * have begun on them since outlives it. `emptied` is what the state held before the cloud was asked for more cards; when
- * another canvas has joined them since, all wait for the next time.
+ * Deletes the canvases that are still as the deletion of their last card has left them, as of their last change: with any
+ * later one, such as a card that was begun offline elsewhere, they live on. `emptied` is what the state held before the
+ * cloud was asked for more cards; when another canvas has joined them since, all wait for the next time.
  */
 export const dropEmptiedCanvases = (
   state: WorkspaceState,
@@ -102,7 +102,7 @@ export const dropEmptiedCanvases = (
   if (state.emptiedCanvases !== emptied || Object.keys(emptied).length === 0) return state;
   return state.canvases
     .filter((canvas) => isEmptied(state, canvas))
-    .reduce((rest, { id }) => deleteCanvas(rest, emptied[id] ?? 0, id).state, { ...state, emptiedCanvases: {} });
+    .reduce((rest, { id, updatedAt }) => deleteCanvas(rest, updatedAt, id).state, { ...state, emptiedCanvases: {} });
 };
 
 /** Gives the placing of all cards back to the canvas. */
