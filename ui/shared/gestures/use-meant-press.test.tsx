@@ -7,6 +7,7 @@ import { useMeantPress } from "./use-meant-press.ts";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   cleanup();
+  fireEvent.pointerDown(document.body, { clientX: 900 });
   vi.clearAllMocks();
   vi.useRealTimers();
 });
@@ -62,6 +63,11 @@ const stopLongBefore: Change = (toNextTurn) => {
   pass(5_000);
   toNextTurn();
 };
+const stopAndLookElsewhere: Change = (toNextTurn) => {
+  stopSlowly(() => undefined);
+  fireEvent.pointerDown(document.body, { clientX: 900 });
+  toNextTurn();
+};
 const goOn: Change = (toNextTurn) => toNextTurn();
 const goOnAndType: Change = (toNextTurn) => {
   toNextTurn();
@@ -74,6 +80,7 @@ test.each([
   ["a press there", press, 1_000, ["say", "stop 1"]],
   ["a press there that took its time", stopSlowly, 950, ["stop 1"]],
   ["a press there that took its time", stopSlowly, 1_000, ["stop 1", "stop 2"]],
+  ["a press elsewhere, after one there", stopAndLookElsewhere, 350, ["stop 1", "stop 2"]],
   ["a press there that took its time, then by itself", stopSlowlyAndGoOn, 950, ["stop 1"]],
   ["a press there that took its time, and typing", stopSlowlyAndType, 50, ["stop 1", "say"]],
   ["typing while a press there takes its time", typeWhileStopping, 50, ["stop 1", "say"]],
@@ -99,3 +106,17 @@ test.each([
     expect(acted.mock.calls.flat()).toEqual(done);
   },
 );
+
+test("a second press at the same spot is not for a button that has come there since", () => {
+  const { rerender } = render(<Place key="composer" turn={1} />);
+  for (const ms of [500, 400, 200]) {
+    down();
+    lift();
+    rerender(<Place key="panel" turn={2} />);
+    pass(ms);
+  }
+  expect(acted.mock.calls.flat()).toEqual(["stop 1"]);
+  down();
+  lift();
+  expect(acted.mock.calls.flat()).toEqual(["stop 1", "stop 2"]);
+});

@@ -35,7 +35,8 @@ const endWhenDone = (): TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<Arra
   });
 };
 
-const doneEvent = /[\r\n]data: *\[DONE\]/;
+/** Not all services keep to the form of an event. */
+const doneEvent = /[\r\n] *(?:data: *)?\[DONE\]/;
 const givenReason = /"finish_reason"\s*:\s*"(?!null")([^"]+)"/g;
 const longestMark = 80;
 

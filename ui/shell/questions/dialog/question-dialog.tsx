@@ -57,7 +57,8 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
   // The next set of questions has its buttons in the same place.
   const isMeant = useMeantPress(request.id);
   const dropUnmeant = (click: MouseEvent): void => {
-    if (isMeant(click)) return;
+    // They may also come while a double click is under way.
+    if (click.detail <= 1 && isMeant(click)) return;
     click.preventDefault();
     click.stopPropagation();
   };
