@@ -163,8 +163,12 @@ test.each(["Skip and close", "Answer and continue"])(
     }
     await pass(500);
     userInput.answer.mockImplementation(() => wait(1_500).then(() => ({ nodeId: "moon" })));
-    for (const milliseconds of [2_000, 500, 0]) {
-      expect(button(name).disabled).toBe(false);
+    for (const [isWaiting, milliseconds] of [
+      [false, 2_000],
+      [true, 600],
+      [false, 0],
+    ] as const) {
+      expect(button(name).disabled).toBe(isWaiting);
       await press(name);
       await pass(milliseconds);
     }

@@ -1,9 +1,9 @@
-import { type DragEvent, type MouseEvent, useEffect, useId, useReducer, useRef } from "react";
+import { type DragEvent, type MouseEvent, useEffect, useId, useReducer, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useLanguage } from "#engine/language/use-language.ts";
 import { AttachmentList } from "#ui/composer/parts/attachments/attachment-list.tsx";
 import { useKeptDisabled } from "#ui/shared/controls/use-kept-disabled.ts";
-import { useMeantPress } from "#ui/shared/gestures/use-meant-press.ts";
+import { pressAgainMs } from "#ui/shared/gestures/use-meant-press.ts";
 import type { UserInputRequest } from "#ui/store/app-state.ts";
 import { QuestionConversationDialog } from "../conversation/question-conversation-dialog.tsx";
 import { useCoveredFocus } from "../placement/use-covered-focus.ts";
@@ -51,17 +51,12 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
   const submitLabel = isQueued(request, now)
     ? t("提交到后续队列", "Queue answers")
     : t("回答并继续", "Answer and continue");
-  const skipDisabled = useKeptDisabled(task !== null);
-  const submitDisabled = useKeptDisabled(task !== null || !isComplete(request.questions, draft));
+  const isBusy = useHasJustCome(request.id) || task !== null;
+  const skipDisabled = useKeptDisabled(isBusy);
+  const submitDisabled = useKeptDisabled(isBusy || !isComplete(request.questions, draft));
   const showDetails = (shown: boolean): void => changeQuestionEntry(request.id, { detailsOpen: shown });
-  // The next set of questions has its buttons in the same place.
-  const isMeant = useMeantPress(request.id);
-  const dropUnmeant = (click: MouseEvent): void => {
-    // They may also come while a double click is under way.
-    if (click.detail <= 1 && isMeant(click)) return;
-    click.preventDefault();
-    click.stopPropagation();
-  };
+  // The second half of a double press would fall on the next set of questions.
+  const skip = ({ detail }: MouseEvent): void => void (detail <= 1 && skipQuestions(request));
 
   return (
     <dialog
@@ -112,8 +107,8 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
             {error}
           </p>
         )}
-        <footer hidden={collapsed} onClickCapture={dropUnmeant}>
-          <button type="button" className="button" {...skipDisabled} onClick={() => void skipQuestions(request)}>
+        <footer hidden={collapsed}>
+          <button type="button" className="button" {...skipDisabled} onClick={skip}>
             {open ? t("跳过并关闭", "Skip and close") : t("关闭", "Close")}
           </button>
           {open && (
@@ -126,6 +121,16 @@ export const QuestionDialog = ({ request, guided }: QuestionDialogProps) => {
       {detailsOpen && <QuestionConversationDialog request={request} onClose={() => showDetails(false)} />}
     </dialog>
   );
+};
+
+/** Whether these questions have taken the place of others so lately that a press may still be meant for those. */
+const useHasJustCome = (requestId: string): boolean => {
+  const [settledId, setSettledId] = useState(requestId);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettledId(requestId), pressAgainMs);
+    return () => clearTimeout(timer);
+  }, [requestId]);
+  return settledId !== requestId;
 };
 
 /** The time. Until the given one has passed, it renders every second. */
