@@ -5,6 +5,7 @@ import { UnconfirmedError } from "#engine/remote/commands/unconfirmed-error.ts";
 import type { LiveInputOptions } from "#engine/remote/controller/agent-message.ts";
 import type { PendingInput } from "#engine/remote/devices/device-records.ts";
 import { wait } from "#engine/shared/async.ts";
+import { AccountChangedError } from "#engine/shared/errors.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { pressAgainMs } from "#ui/shared/gestures/use-meant-press.ts";
@@ -118,7 +119,7 @@ const follow = async (sent: LiveInputOnItsWay, { onTaken, giveBack }: LiveInputE
   } catch (error) {
     if (session.ended) return;
     const reason = cleanErrorMessage(error);
-    if (error instanceof UnconfirmedError) {
+    if (error instanceof UnconfirmedError || error instanceof AccountChangedError) {
       return liveInputStore.setState({ notice: { key, text: reason, said: text } });
     }
     giveBack();
