@@ -5,6 +5,7 @@ import { appStore } from "#ui/store/app-store.ts";
 import { init } from "#ui/store/canvases/canvas-list.ts";
 import { openCanvas, selectNode } from "#ui/store/canvases/open-canvas.ts";
 import { resumeDeliveries } from "#ui/store/sending/deliver-message.ts";
+import { settle } from "#ui/store/testing/held-calls.ts";
 import { openHeldEngine } from "#ui/store/testing/held-engine.ts";
 import { liveInputStore } from "./agent/live-input/live-input-store.ts";
 import { nextMessage } from "./claude/claude-choices.ts";
@@ -61,7 +62,11 @@ test.each([
     if (failure) setDraftText(draftKey("sea", "moon"), "And then rest");
     const sending = calls.find("node.send");
     await (failure ? sending.fail(failure) : sending.answer());
-    expect([queued(), draftText(draftKey("sea", "moon")), computer.unfinished]).toEqual([[], text, []]);
+    expect([queued(), draftText(draftKey("sea", "moon"))]).toEqual([[], text]);
+    // Until then it may come back once more.
+    setDraftText(draftKey("sea", "moon"), "");
+    await settle();
+    expect(computer.unfinished).toEqual([]);
   },
 );
 

@@ -5,6 +5,7 @@ import { draftKey } from "#ui/store/account/attachment-drafts.ts";
 import { appStore, setClaudeComputer, setCodexComputer } from "#ui/store/app-store.ts";
 import { withEntry } from "#ui/store/immutable-updates.ts";
 import type { ResumeInput, ReturnOf } from "#ui/store/sending/deliver-message.ts";
+import { storeSession } from "#ui/store/store-session.ts";
 import { messageOfContent } from "./claude/message-content.ts";
 import { returnOf } from "./draft/returned-drafts.ts";
 
@@ -31,8 +32,9 @@ export const returnOfUnfinished: ReturnOf = (request) => {
 
 export const resumeUnfinishedInput: ResumeInput = (request, options) =>
   void attemptAction("继续发送排队消息", async () => {
+    const session = storeSession();
     const { resumeLiveInput } = await import("./agent/live-input/live-input.ts");
-    await resumeLiveInput(request, options, () => returnOfUnfinished(request)?.(true));
+    if (!session.ended) await resumeLiveInput(request, options, () => returnOfUnfinished(request)?.(true));
   });
 
 /** Where the first message of a session was to go. */

@@ -20,7 +20,7 @@ const noteDown = ({ clientX: x, clientY: y }: PointerEvent): void => {
 };
 
 const isSameSpot = (one: typeof finger, other: typeof finger): boolean =>
-  Math.hypot(one.x - other.x, one.y - other.y) < 40;
+  Math.hypot(one.x - other.x, one.y - other.y) < 24;
 
 /**
  * For a place whose buttons change, or whose only button does: tells whether a press there is meant for the present

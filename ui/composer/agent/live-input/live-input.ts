@@ -19,12 +19,13 @@ import { storeSession } from "#ui/store/store-session.ts";
 import { isSelectedStreaming, selectedCard } from "../../draft/canvas-facts.ts";
 import { type Draft, hasContent } from "../../draft/composer-mode.ts";
 import { draftStore } from "../../draft/draft-store.ts";
-import { draftAt, setDraftText } from "../../draft/drafts.ts";
+import { draftAt, draftText, setDraftText } from "../../draft/drafts.ts";
 import { returnDraft } from "../../draft/returned-drafts.ts";
 import { lengthRefusal } from "../length-refusal.ts";
 import { type AgentTarget, agentTargetStore } from "../target/agent-target.ts";
 import {
   type LiveInput,
+  type LiveInputNotice,
   type LiveInputOnItsWay,
   type LiveInputState,
   listLagMs,
@@ -98,8 +99,25 @@ export const resumeLiveInput = async (
   const input = { id: clientInputId ?? messageId ?? deliveryId, nodeId: parentId ?? "", mode, text, attachments };
   const sent = { ...input, key: draftKey(canvasId, parentId), answer, idsBefore: new Set<string>() };
   await follow(sent, { onTaken: () => undefined, giveBack });
+  const failure = await answer.catch((error: unknown) => error);
+  // Once its account is signed in again, it goes on.
+  if (failure instanceof AccountChangedError) return;
+  // The app may end again before anybody has sent what came back.
+  await untilEmpty(sent.key);
   if (!session.ended) await api.node.dismiss(deliveryId);
 };
+
+/** Waits until nothing is written there. */
+const untilEmpty = (key: string): Promise<void> =>
+  new Promise((done) => {
+    const check = (): void => {
+      if (draftText(key) !== "") return;
+      unsubscribe();
+      done();
+    };
+    const unsubscribe = draftStore.subscribe(check);
+    check();
+  });
 
 interface LiveInputEnds {
   readonly onTaken: () => unknown;
@@ -120,16 +138,23 @@ const follow = async (sent: LiveInputOnItsWay, { onTaken, giveBack }: LiveInputE
     if (session.ended) return;
     const reason = cleanErrorMessage(error);
     if (error instanceof UnconfirmedError || error instanceof AccountChangedError) {
-      return liveInputStore.setState({ notice: { key, text: reason, said: text } });
+      return tell({ key, text: reason, said: text });
     }
     giveBack();
-    liveInputStore.setState({ failed: sent, notice: { key, text: `${notSent}: ${reason}` } });
+    liveInputStore.setState({ failed: sent });
+    tell({ key, text: `${notSent}: ${reason}` });
   } finally {
     liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: onTheirWay.filter(({ id }) => id !== sentId) }));
   }
 };
 
 const notSent = "未发出，已放回输入框 / Not sent; back in the field";
+
+/** Words that can be read nowhere else stay where they are. */
+const tell = (notice: LiveInputNotice): void =>
+  liveInputStore.setState(({ notice: shown }) => ({
+    notice: shown?.said ? { ...shown, said: [shown.said, notice.said].filter(Boolean).join("\n") } : notice,
+  }));
 
 const waitingIds = (): readonly string[] => agentTargetStore.getState().target?.waiting.map(({ id }) => id) ?? [];
 
