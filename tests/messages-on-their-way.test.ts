@@ -92,18 +92,20 @@ test("what waited on the computer when its app was restarted is back in the fiel
 test("a message queued just before the app was ended is in its field again, and then runs once", async () => {
   const { computer, phone, page, button, field, answer } = await openAgent(world, "Codex");
   page.setDefaultTimeout(15_000);
+  const { faults } = world.network;
+  // The phone knows the card that it speaks to from the computer alone.
+  faults.add({ match: { path: "/rest/v1/nodes" }, delayMs: 30_000 });
   await field.fill("!long 90000 50");
   await button("Send").tap();
   await answer.getByText("The moon pulls the sea").first().waitFor();
   const match = { path: "remote_agent_enqueue" };
-  const { faults } = world.network;
   faults.add({ match, delayMs: 60_000, drop: "before" });
   await field.fill("Deploy the release");
   await button("Queue next turn").last().tap();
   await expect.poll(() => faults.received(match).at(-1)?.body).toContain("Deploy the release");
   await phone.restart();
   faults.clear();
-  await expect.poll(() => field.inputValue()).toBe("Deploy the release");
+  await expect.poll(() => field.inputValue(), { timeout: 30_000 }).toBe("Deploy the release");
   await button("Queue next turn").first().tap();
   await stopTurn(page, /^Stop/);
   const messages = async () => String(await computer.home.read("tide-table/messages.md"));

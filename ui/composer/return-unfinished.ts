@@ -1,7 +1,7 @@
 import type { AgentEngine } from "#engine/remote/commands/envelope.ts";
 import type { RemoteTarget } from "#engine/remote/controller/agent-execution.ts";
 import { attemptAction } from "#engine/shared/attempt-action.ts";
-import { draftKey } from "#ui/store/account/attachment-drafts.ts";
+import { currentDraftKey } from "#ui/store/account/attachment-drafts.ts";
 import { appStore, setClaudeComputer, setCodexComputer } from "#ui/store/app-store.ts";
 import { withEntry } from "#ui/store/immutable-updates.ts";
 import type { ResumeInput, ReturnOf } from "#ui/store/sending/deliver-message.ts";
@@ -22,19 +22,29 @@ export const returnOfUnfinished: ReturnOf = (request) => {
       returnNextMessage(canvasId, { goal: execution.goal === true, command, session: null });
     }
   };
-  const takeBack = returnOf(
-    draftKey(canvasId, parentId),
-    { text, attachments },
-    () => void attemptAction("恢复消息的选项", returnChoices),
-  );
-  return (...how) => takeBack({ canvasId, nodeId: deliveryId, parentId }, ...how);
+  let takeBack: ReturnType<typeof returnOf> | undefined;
+  return (...how) => {
+    const key = keyBelow(canvasId, parentId);
+    takeBack ??= returnOf(key, { text, attachments }, () => void attemptAction("恢复消息的选项", returnChoices));
+    takeBack({ canvasId, nodeId: deliveryId, parentId }, ...how);
+  };
+};
+
+/** Where one writes below that card. It may itself have stood for a message on its way since the start. */
+const keyBelow = (canvasId: string, parentId: string | null): string => {
+  const state = appStore.getState();
+  const card = state.nodes.get(parentId ?? "") ?? storeSession().unlistedCards.get(parentId ?? "");
+  const selectedNodeId = card?.delivery?.clientId ?? parentId;
+  return currentDraftKey({ ...state, currentCanvasId: canvasId, selectedNodeId });
 };
 
 export const resumeUnfinishedInput: ResumeInput = (request, options) =>
   void attemptAction("继续发送排队消息", async () => {
     const session = storeSession();
     const { resumeLiveInput } = await import("./agent/live-input/live-input.ts");
-    if (!session.ended) await resumeLiveInput(request, options, () => returnOfUnfinished(request)?.(true));
+    if (session.ended) return;
+    const key = keyBelow(request.canvasId, request.parentId);
+    await resumeLiveInput(request, options, key, () => returnOfUnfinished(request)?.(true));
   });
 
 /** Where the first message of a session was to go. */

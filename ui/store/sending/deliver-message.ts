@@ -43,13 +43,21 @@ export const resumeDeliveries = async (returnOf: ReturnOf, resumeInput: ResumeIn
   const deletedIds = new Set(await api.node.deletedIds());
   if (session.ended) return;
   const { canvases } = appStore.getState();
+  /** By canvas, until the cards of these messages are there. */
+  const arrivals = new Map<string, Promise<unknown>>();
   for (const { request, startedAt, progress } of unfinished) {
     const { canvasId, parentId, deliveryId, liveInput } = request;
     const hasPlace = canvases.some(({ id }) => id === canvasId) && !deletedIds.has(parentId ?? "");
-    if (hasPlace && liveInput) resumeInput(request, liveInput);
+    const arrival = arrivals.get(canvasId) ?? Promise.resolve();
+    // The turn that it is for may be that of an earlier one.
+    if (hasPlace && liveInput) void arrival.then(() => session.ended || resumeInput(request, liveInput));
     else if (hasPlace) {
       const placeholder = deliveryPlaceholder(request, { id: deliveryId, startedAt, progress });
-      void follow(placeholder, request, returnOf(request), session);
+      const following = follow(placeholder, request, returnOf(request), session);
+      arrivals.set(
+        canvasId,
+        arrival.then(() => following),
+      );
     } else {
       api.node.cancel(deliveryId).catch((error) => warnActionFailed("撤回已删除位置的消息", error));
     }

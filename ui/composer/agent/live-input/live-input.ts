@@ -9,7 +9,7 @@ import { AccountChangedError } from "#engine/shared/errors.ts";
 import { createError } from "#engine/shared/failures.ts";
 import { newId } from "#engine/shared/identifiers.ts";
 import { pressAgainMs } from "#ui/shared/gestures/use-meant-press.ts";
-import { currentDraftKey, draftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
+import { currentDraftKey, removePendingAttachment } from "#ui/store/account/attachment-drafts.ts";
 import { activityInboxStore } from "#ui/store/activity/activity-inbox-store.ts";
 import type { AppState } from "#ui/store/app-state.ts";
 import { appStore } from "#ui/store/app-store.ts";
@@ -89,21 +89,21 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
 export const resumeLiveInput = async (
   request: UnfinishedSend["request"],
   { mode, clientInputId, messageId }: LiveInputOptions,
+  key: string,
   giveBack: () => void,
 ): Promise<void> => {
-  const { canvasId, parentId, content: text, attachments = [], deliveryId } = request;
+  const { parentId, content: text, attachments = [], deliveryId } = request;
   const session = storeSession();
   const answer = api.node.send(request).then(({ cancelled }) => {
     if (cancelled) throw createError(remoteFailures.deliveryCancelled);
   });
   const input = { id: clientInputId ?? messageId ?? deliveryId, nodeId: parentId ?? "", mode, text, attachments };
-  const sent = { ...input, key: draftKey(canvasId, parentId), answer, idsBefore: new Set<string>() };
-  await follow(sent, { onTaken: () => undefined, giveBack });
+  await follow({ ...input, key, answer, idsBefore: new Set() }, { onTaken: () => undefined, giveBack });
   const failure = await answer.catch((error: unknown) => error);
   // Once its account is signed in again, it goes on.
   if (failure instanceof AccountChangedError) return;
   // The app may end again before anybody has sent what came back.
-  await untilEmpty(sent.key);
+  await untilEmpty(key);
   if (!session.ended) await api.node.dismiss(deliveryId);
 };
 
