@@ -81,6 +81,7 @@ export const sendLiveInput = async (engine: LiveInputEngine, mode: PendingInput[
   const remember = noteQueued(input, draft);
   setDraftText(key, "");
   for (const { id } of draft.attachments) removePendingAttachment(id);
+  liveInputStore.setState({ notice: null });
   const sent = { ...input, key, answer: engine.send(input), idsBefore: new Set(waitingIds()) };
   await follow(sent, { onTaken: () => mode === "queue" && remember(), giveBack: () => returnDraft(key, draft) });
 };
@@ -128,7 +129,7 @@ interface LiveInputEnds {
 const follow = async (sent: LiveInputOnItsWay, { onTaken, giveBack }: LiveInputEnds): Promise<void> => {
   const { id: sentId, key, text } = sent;
   const session = storeSession();
-  liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: [...onTheirWay, sent], notice: null }));
+  liveInputStore.setState(({ onTheirWay }) => ({ onTheirWay: [...onTheirWay, sent] }));
   try {
     await untilListed(sentId, sent.answer);
     if (session.ended) return;
