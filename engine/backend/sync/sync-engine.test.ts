@@ -315,10 +315,21 @@ test.each<[string, (emptying: Emptying) => Promise<unknown>]>([
   for (const device of [desk, phone]) expect(await cardIds(device)).toContain("written elsewhere");
 });
 
-test("what was begun offline outlives a canvas that another phone has emptied since", async () => {
+test.each([
+  ["nothing", async () => undefined],
+  [
+    "only the canvas",
+    async ({ engine }: SyncDevice) => {
+      cloud.network.faults.add({ match: { method: "POST", path: "/nodes" }, times: 1, drop: "before" });
+      await engine.pushLocalChanges();
+      engine.resetStatus();
+    },
+  ],
+])("a card that was begun where the line let %s through outlives a canvas emptied elsewhere", async (_, upload) => {
   const { desk, phone, syncBoth } = await openTwoDevices();
   const card = { canvasId: "canvas", parentId: null, userMessage: "On a train", model: "m", providerId: "p" };
   const { id } = await desk.workspace.repository.createNode({ ...card, status: "done" });
+  await upload(desk);
   await phone.workspace.repository.deleteSubtree("root", true);
   for (let sync = 0; sync < 2; sync += 1) await phone.engine.syncNow(true);
   await syncBoth();

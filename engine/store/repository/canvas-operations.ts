@@ -90,6 +90,13 @@ export const deleteCanvas = (state: WorkspaceState, at: number, canvasId: string
   };
 };
 
+/** Puts the canvas out of sight if it has no card left, see `emptiedCanvases`. */
+export const hideIfEmptied = (state: WorkspaceState, canvasId: string): WorkspaceState => {
+  const canvas = findCanvas(state, canvasId);
+  if (!canvas || !isCanvasEmpty(state, canvasId)) return state;
+  return { ...state, emptiedCanvases: { ...state.emptiedCanvases, [canvasId]: canvas.updatedAt } };
+};
+
 /**
  * Deletes the canvases that are still as the deletion of their last card has left them, as of their last change: with any
  * later one, such as a card that was begun offline elsewhere, they live on. `emptied` is what the state held before the
@@ -128,7 +135,7 @@ export const touchCanvas = (state: WorkspaceState, at: number, canvasId: string)
 const untitled = "未命名画布";
 
 const isEmptied = (state: WorkspaceState, { id, updatedAt }: Canvas): boolean =>
-  updatedAt < (state.emptiedCanvases[id] ?? 0) && isCanvasEmpty(state, id);
+  updatedAt <= (state.emptiedCanvases[id] ?? -1) && isCanvasEmpty(state, id);
 
 const findCanvas = (state: WorkspaceState, canvasId: string): Canvas | undefined =>
   state.canvases.find((canvas) => canvas.id === canvasId);

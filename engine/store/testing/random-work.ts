@@ -98,16 +98,15 @@ export class RandomWork {
 
   /** The canvas is to go with its last card, if that was it. */
   async noteEmptied(device: WorkDevice, canvasId: string): Promise<void> {
-    const { emptiedCanvases, canvases } = await device.repository.read((state) => state);
-    const canvas = canvases.find(({ id }) => id === canvasId);
-    if (!canvas || !(canvasId in emptiedCanvases)) return;
+    const at = await device.repository.read(({ emptiedCanvases }) => emptiedCanvases[canvasId]);
+    if (at === undefined) return;
     const inCloud = new Set<string>();
     for (const { repository } of this.#devices) {
       const { nodes, outbox } = await repository.read((state) => state);
       const waiting = new Set(outbox.map(({ id }) => id));
       for (const { id } of nodes) if (!waiting.has(id)) inCloud.add(id);
     }
-    this.#emptied.push({ canvasId, at: canvas.updatedAt, inCloud });
+    this.#emptied.push({ canvasId, at, inCloud });
     for (const id of this.#restored) if (this.#mayGoWithCanvas(id)) this.#restored.delete(id);
   }
 
