@@ -488,7 +488,8 @@ test("a file lost everywhere fails the sync when all else is done, and full sync
   const error = "附件“lost.txt”的本地文件缺失或损坏，节点尚未同步";
   expect(await engine.syncNow(true)).toMatchObject({ error });
   expect((await account.read("nodes")).map((row) => row.id)).toContain(id);
-  expect(await requestsOf(async () => expect(await engine.syncNow(true)).toMatchObject({ error }))).toEqual([]);
+  const refused = async () => expect(await engine.syncNow(true)).toEqual({ pulledChanges: false, error });
+  expect(await requestsOf(refused)).toEqual([]);
   expect(await requestsOf(() => engine.pushLocalChanges())).not.toEqual([]);
 });
 
@@ -533,5 +534,5 @@ test("a canvas is published once for an agent, and only for its own account", as
   await expect(device.engine.publishRemoteStartCanvas(id)).rejects.toThrow("Sync new canvas failed: TypeError");
   device.userId = null;
   await expect(device.engine.publishRemoteStartCanvas(id)).rejects.toThrow("Sign in to Mossferry");
-  expect(await device.engine.syncNow(true)).toEqual({ pulledChanges: false, isCaughtUp: false, error: null });
+  expect(await device.engine.syncNow(true)).toEqual({ pulledChanges: false, error: null });
 });
