@@ -87,6 +87,19 @@ test("Claude Code exports a conversation that began at the computer, and hears a
       return (list?.clientHeight ?? 0) >= twoLines && (send?.getBoundingClientRect().bottom ?? 999) <= innerHeight;
     });
   await expect.poll(hasRoom).toBe(true);
+  // An iPhone, whose clock lies over the page, and whose keyboard leaves the window its height.
+  await page.setViewportSize({ width: 393, height: 852 });
+  await page.evaluate(() => {
+    window.emulatedPhone.setInsets({ top: 47 });
+    Object.defineProperty(visualViewport, "height", { value: 440 });
+    visualViewport?.dispatchEvent(new Event("resize"));
+  });
+  const isClear = () =>
+    aside.evaluate((panel) => {
+      const { top, bottom } = panel.getBoundingClientRect();
+      return top >= 47 && bottom <= 440;
+    });
+  await expect.poll(isClear).toBe(true);
   await aside.getByRole("button", { name: "Close" }).tap();
   await button("Stop").waitFor();
 });
