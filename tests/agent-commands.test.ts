@@ -79,6 +79,7 @@ test("Claude Code exports a conversation that began at the computer, and hears a
   await aside.getByText("This side chat is emulated.").waitFor();
   expect(await phone.accessibilityFaults()).toEqual([]);
   // A small phone on its side, beside its keyboard.
+  await page.evaluate(() => window.emulatedPhone.setInsets({ top: 24 }));
   await page.setViewportSize({ width: 568, height: 158 });
   const hasRoom = () =>
     aside.evaluate((panel) => {
