@@ -28,7 +28,7 @@ test.each<[string, AgentExecution, { text?: string; goal?: boolean; command?: st
 ])("%j comes back after a start as it was chosen", async (content, execution, expected) => {
   const request = { deliveryId: "delivery:1", canvasId: "sea", parentId: "moon", providerId: "", model: "", content };
   appStore.setState({ currentCanvasId: "sea" });
-  returnOfUnfinished({ ...request, thinkingEnabled: true, execution })?.(true);
+  returnOfUnfinished({ ...request, thinkingEnabled: true, execution })(true);
   const { text = content, goal = false, command = null } = expected;
   expect(draftText(draftKey("sea", "moon"))).toBe(text);
   const isGoal = () => nextMessage().goal || codexStore.getState().toggles.get("sea")?.goal === true;
@@ -41,10 +41,10 @@ test("what was written since is kept with the message, which comes back once it 
   const giveBack = returnOfUnfinished({ ...request, content: "Tidy up", thinkingEnabled: true, execution });
   const home = draftKey("sea", "moon");
   setDraftText(home, "And then rest");
-  giveBack?.(false);
+  giveBack(false);
   expect(draftText(home)).toBe("And then rest");
-  giveBack?.(true);
-  giveBack?.(true);
+  giveBack(true);
+  giveBack(true);
   expect(draftText(home)).toBe("Tidy up\nAnd then rest");
 });
 
@@ -75,7 +75,7 @@ test.each([
 
 test.each([
   ["its agent", () => writeWaitingCard("sea", "moon")],
-  ["its reader", () => undefined],
+  ["its reader", () => writeOpenDetail("sea", "next")],
 ])("what comes back after a start is in sight though %s has gone on, and kept until it is sent", async (_, leave) => {
   const next = sampleNode({ id: "next", canvasId: "sea", parentId: "moon", providerId: codexAgentProviderId });
   const { computer, calls } = await openHeldEngine({ ...twoCanvases, nodes: [...twoCanvases.nodes, next] });
@@ -88,11 +88,11 @@ test.each([
   calls.hold("node.send");
   await init(() => resumeDeliveries(returnOfUnfinished, resumeUnfinishedInput));
   const sending = await vi.waitFor(() => calls.find("node.send"));
-  const shownKey = () => currentDraftKey(appStore.getState());
-  expect(liveInputStore.getState().onTheirWay).toMatchObject([{ key: shownKey() }]);
-  selectNode("next");
+  expect(appStore.getState().selectedNodeId).toBe("next");
+  const key = currentDraftKey(appStore.getState());
+  expect(liveInputStore.getState().onTheirWay).toMatchObject([{ key }]);
   await sending.fail("Computer is offline");
-  expect([draftText(shownKey()), liveInputStore.getState().notice?.key]).toEqual(["Tidy up", shownKey()]);
+  expect([draftText(key), liveInputStore.getState().notice?.key]).toEqual(["Tidy up", key]);
   expect(computer.unfinished).toBe(unfinished);
 });
 

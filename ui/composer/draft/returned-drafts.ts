@@ -7,6 +7,7 @@ import {
 import { appStore } from "#ui/store/app-store.ts";
 import { highlightPathIds } from "#ui/store/card-choice.ts";
 import type { SendResult } from "#ui/store/sending/send-types.ts";
+import { isPlaceholder } from "#ui/store/sending/sent-card.ts";
 import { type Draft, hasContent } from "./composer-mode.ts";
 import { draftAt, draftText, setDraftText } from "./drafts.ts";
 
@@ -34,12 +35,15 @@ export const returnOf = (key: string, draft: Draft, onBack: (canvasId: string) =
   };
 };
 
-/** Where the reader writes now, if what is on screen has led on from that place; otherwise the place itself. */
+/**
+ * Where the reader writes now, if what is on screen has led on from that place; otherwise the place itself. Never below a
+ * message that is still on its way: it may be taken back.
+ */
 export const placeInSight = (place: string): string => {
   const state = appStore.getState();
-  const path = [...highlightPathIds(state.nodes, state.selectedNodeId)];
-  const hasLedOn = path.some((selectedNodeId) => currentDraftKey({ ...state, selectedNodeId }) === place);
-  return hasLedOn ? currentDraftKey(state) : place;
+  const path = [...highlightPathIds(state.nodes, state.selectedNodeId)].filter((id) => !isPlaceholder({ id }));
+  const [current = place, ...earlier] = path.map((selectedNodeId) => currentDraftKey({ ...state, selectedNodeId }));
+  return earlier.includes(place) ? current : place;
 };
 
 const joinDrafts = (from: string, to: string): void => {
