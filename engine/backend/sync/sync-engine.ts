@@ -35,7 +35,7 @@ export interface SyncEngineOptions extends SyncConnectionOptions {
   readonly now?: () => number;
 }
 
-/** Of a sync that was not begun or was called off, only the first two tell. */
+/** A sync that was not begun or was called off has the first two alone. */
 export interface SyncRunResult {
   /** The cloud brought something new. */
   readonly pulledChanges: boolean;
