@@ -53,8 +53,7 @@ export const installSystemBrowser = ({ bridge, overlays, app, emulatedOrigins }:
   bridge.addPlugin("Browser", {
     open: async (options) => {
       const url = requiredText(options, "url", "Must provide a URL to open");
-      if (tab?.closed) finish();
-      const isTaken = tab !== null && bridge.platform === "ios";
+      const isTaken = tab?.closed === false && bridge.platform === "ios";
       if (isTaken || !/^https?:/i.test(url) || !URL.canParse(url)) throw new PluginFailure("Unable to display URL");
       tab?.close();
       clearInterval(watch);
